@@ -2,72 +2,147 @@
  * Records that forms, lists, maps, the phone database and the back-ends exchange. These types contain only the fields
  * that the app itself uses. All other fields are passed on unchanged.
  */
-import type { Row } from '@/platform/types'
+
+/** A value as a back-end sends it: mostly text, but some send numbers, or null for an empty field. */
+// eslint-disable-next-line @typescript-eslint/no-explicit-any
+type Value = any
 
 /**
  * Fields that link a record to the record from which it was made. `SJLY` is a code for the type of that other record,
  * and `SJLYID` is its key.
  */
 interface Sourced {
-  SJLY: string
-  SJLYID: string
+  SJLY?: Value
+  SJLYID?: Value
+}
+/** Where a hazard point lies. */
+interface Placed {
+  LONGITUDE?: Value
+  LATITUDE?: Value
+  COUNTY?: Value
+  LOCATION?: Value
 }
 
-/** A survey of a hazard point of any kind. */
-export interface SurveyRecord extends Sourced, Row {
-  GUID: string
-  UNIFIEDCODE: string
-  DISASTERTYPE: string
-  DISASTERUNITNAME: string
+/** A hazard point in a list. */
+export interface HazardPoint extends Sourced, Placed {
+  GUID?: Value
+  UNIFIEDCODE?: Value
+  DISASTERTYPE?: Value
+  DISASTERNAME?: Value
+  AUDITSTATUS?: Value
+}
+
+/** The survey of a hazard point of any kind. */
+export interface Survey extends Sourced, Placed {
+  GUID?: Value
+  /** Key of the survey in a survey project. */
+  F_DCXMID?: Value
+  F_PROJECTID?: Value
+  UNIFIEDCODE?: Value
+  DISASTERTYPE?: Value
+  DISASTERUNITNAME?: Value
+  DISASTERNAME?: Value
+  COUNTYCODE?: Value
+  COUNTYNAME?: Value
+  TOWN?: Value
+  TOWNNAME?: Value
+  VILLAGE?: Value
+  FILLTABLEDATE?: Value
+  MODIFYTYPE?: Value
+  CREATORUSERID?: Value
+  CREATEUSER?: Value
 }
 
 /** A patrol: the record of the inspection for one task. */
-export interface PatrolRecord {
-  GUID: string
-  TASKGUID: string
-  /** The patrol's result, a code of `patrolResultOptions`. The server may send a number. */
-  ISYHDCHANGE: string | number
+export interface Patrol {
+  GUID?: Value
+  TASKGUID?: Value
+  /** The patrol's result, a code of `patrolResultOptions`. */
+  ISYHDCHANGE?: Value
   /** Key of the declaration that belongs to the patrol. */
-  DECLAREGUID?: string
+  DECLAREGUID?: Value
+  XCLEVEL?: Value
+  XCUNITNAME?: Value
+  XCPEOPLE?: Value
+  XCINFO?: Value
+  STAYQUESTION?: Value
+  DEALWAY?: Value
+  NOTE?: Value
+  CREATORUSERID?: Value
 }
 
 /** A declaration: a request to add, change or write off a hazard point. */
-export interface DeclarationRecord {
-  GUID: string
-  UNIFIEDCODE: string
-  DISASTERTYPE: string
-  DISASTERUNITNAME: string
+export interface Declaration extends Sourced, Placed {
+  GUID?: Value
+  UNIFIEDCODE?: Value
+  DISASTERTYPE?: Value
+  DISASTERUNITNAME?: Value
+  /** The same name, for the server. */
+  DISASTERNAME?: Value
   /** Purpose of the declaration: a code of `changeTypeOptions`, such as "U" (change) or "D" (write off). */
-  STATETYPE: string
+  STATETYPE?: Value
   /** Status of the approval. */
-  AUDITSTATUS: string
+  AUDITSTATUS?: Value
+  OCCURTIME?: Value
+  SCALE?: Value
+  WXDX?: Value
+  WXHS?: Value
+  THREATENOBJECT?: Value
+  /** The address, as the form shows it. */
+  place?: Value
+  /** The position in degrees, minutes and seconds, as the form shows it. */
+  orzLongitude?: Value
+  orzLatitude?: Value
 }
 
 /** A check: an inspection on site, for the declaration with the key `SJLYID`. */
 export interface CheckRecord extends Sourced {
-  GUID: string
+  GUID?: Value
   /** Status, a code of `checkStateOptions`. */
-  HCZT: string
-  HCYJ: string
-  HCDATE: string
+  HCZT?: Value
+  HCYJ?: Value
+  HCDATE?: Value
 }
 
 /** An entry in the list of approvals, pending or finished. */
 export interface ReviewItem extends Sourced {
-  GUID: string
+  GUID?: Value
   /** Key of the record to approve. */
-  BUSINESSID: string
-  UNIFIEDCODE: string
+  BUSINESSID?: Value
+  UNIFIEDCODE?: Value
+  STATUS?: Value
+  SBSJ?: Value
+  /** Status of the check that the approval has demanded. */
+  HCZT?: Value
+}
+
+/** A level of an approval with its decision, if there is one. */
+export interface ApprovalDecision {
+  SHJB?: Value
+  NAME?: Value
+  SHYJ?: Value
+  SHRESULT?: Value
+  AUDITTIME?: Value
+}
+
+/** What the user enters to decide about an approval or a check. */
+export interface DecisionInput {
+  ISTG?: Value
+  OPTION?: Value
+  ISHC?: Value
+  HCR?: Value
+  HCRREALNAME?: Value
 }
 
 /** The ranges drawn for a hazard point on one layer. */
 export interface RangeRecord extends Sourced {
-  GUID: string
+  GUID?: Value
   /** Key of the range after its approval. Before the approval, `GUID` identifies the range. */
-  SPATIALID: string
+  SPATIALID?: Value
   /** Code of the hazard point. */
-  SUBCODE: string
-  LAYERID: string
+  SUBCODE?: Value
+  LAYERID?: Value
+  SPATIALNAME?: Value
   /** The shapes as JSON text. */
-  BOUNDARY: string
+  BOUNDARY?: Value
 }

@@ -1,6 +1,6 @@
 /* Codes that patrols, declarations, approvals and checks share. The app and its web maps use them. */
 import { toOptionsWithLetterCodes, toOptionsCodedFromOne } from './options'
-import type { PatrolRecord } from './records'
+import type { Patrol } from './records'
 
 /** `HCZT`: status of a check, which is an inspection on site for an approval. */
 export const checkStateOptions = toOptionsCodedFromOne('待核查 核查通过 核查不通过')
@@ -18,7 +18,7 @@ export const resultNeedsDeclaration = (result: unknown): boolean =>
  * Whether saving this patrol completes its task. It does if the patrol found no change and has no declaration. A patrol
  * that reports a new point always has a declaration.
  */
-export const patrolCompletesTask = ({ ISYHDCHANGE, DECLAREGUID }: Partial<PatrolRecord>): boolean =>
+export const patrolCompletesTask = ({ ISYHDCHANGE, DECLAREGUID }: Patrol): boolean =>
   String(ISYHDCHANGE) === POINT_UNCHANGED && !DECLAREGUID
 /**
  * How messages name the page where the user edits a patrol with its declaration. The lists “我的待办” and “离线数据” have a

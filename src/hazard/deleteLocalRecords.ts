@@ -3,9 +3,10 @@ import { isEditable } from '@/common/hazard/approval'
 import { toColumnText } from '@/common/script/db/db'
 import { session } from '@/common/script/session'
 import { deleteMediaOfRecord } from '@/components/m-video/localMedia'
+import type { HazardPoint } from '@/core/records'
 import { database } from '@/platform/db'
 import { kept } from '@/platform/kept'
-import type { Page, Row, Statement } from '@/platform/types'
+import type { Page, Statement } from '@/platform/types'
 import { deleteStoredDraft, findDraftsByPrefix, findPageDrafts } from '@/record/form/storedDrafts'
 import { kindByName } from './kinds'
 import { findUnsavedRanges } from './map/openRangeDrawingPage'
@@ -43,7 +44,7 @@ async function keysOf(table: string, column: string, value: unknown): Promise<st
  * Warns the user if a point is under approval or was already approved or written off, because the server may refuse the
  * upload. Returns whether the user wants to edit the point.
  */
-export async function confirmEditing(page: Pick<Page, 'dialog'>, point: Row): Promise<boolean> {
+export async function confirmEditing(page: Pick<Page, 'dialog'>, point: HazardPoint): Promise<boolean> {
   const warning = '此灾害点存在审核数据，修改后可能无法上传。是否继续编辑？'
   return isEditable(point) || (await page.dialog({ title: '提示', text: warning })) === 'ok'
 }
@@ -52,7 +53,7 @@ export async function confirmEditing(page: Pick<Page, 'dialog'>, point: Row): Pr
  * Deletes a point from the phone, with its survey, ranges and files. Returns `false` if that failed and nothing was
  * deleted.
  */
-export async function deleteLocalPoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Promise<boolean> {
+export async function deleteLocalPoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: HazardPoint): Promise<boolean> {
   // The unified code connects a point with its survey and its ranges. If a point has no code, its survey has the same
   // key as the point.
   const [column, value] = UNIFIEDCODE ? ['UNIFIEDCODE', UNIFIEDCODE] : ['GUID', GUID]
@@ -80,7 +81,7 @@ export async function deleteLocalPoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row)
  * Deletes the local copy of a point that was deleted on the server, unless some of its changes or files were not
  * uploaded.
  */
-export async function deleteLocalCopyUnlessPending(point: Row): Promise<void> {
+export async function deleteLocalCopyUnlessPending(point: HazardPoint): Promise<void> {
   const { findFilesOnlyOnPhone: findFiles, findPendingUploadsByRecord: findPending } =
     await import('./offline/pendingUploads')
   const found = [await findPending(), await findFiles()]

@@ -12,8 +12,7 @@ import { refusalReasonOrDefault } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { HazardResult, SaveResult } from '@/common/types'
 import { readNonZeroPosition } from '@/core/mapSymbols'
-import type { SurveyRecord } from '@/core/records'
-import type { Row } from '@/platform/types'
+import type { Survey } from '@/core/records'
 import { notSentOutcome, outcomeOf, stoppedOutcome, type Outcome } from '@/record/form/store'
 import type { HazardKind } from './kinds'
 
@@ -25,7 +24,7 @@ export interface RecordSource {
 }
 export interface FoundRecord {
   /** `undefined`: the point has no such record yet, or the server refused to return it. */
-  record?: SurveyRecord
+  record?: Survey
   /** Key of the record's files. */
   mediaKey: string
   /** Reason why the server refused to return the record. */
@@ -43,13 +42,13 @@ export const recordFamilyOf = (sjly: unknown): RecordFamily =>
 type AsyncResult<T> = Promise<HazardResult<T> | undefined>
 const families: {
   [family in RecordFamily]: {
-    key: string
+    key: keyof Survey
     read(
       kind: HazardKind,
       token: string,
       source: Required<RecordSource>,
-    ): Promise<{ reply?: HazardResult; record?: SurveyRecord | null }>
-    save(kind: HazardKind, token: string, key: string, record: Row): AsyncResult<SaveResult>
+    ): Promise<{ reply?: HazardResult; record?: Survey | null }>
+    save(kind: HazardKind, token: string, key: string, record: Survey): AsyncResult<SaveResult>
   }
 } = {
   history: {
@@ -78,12 +77,12 @@ const families: {
   },
 }
 /** Name of the field that holds the key of a record in this family. */
-export const keyFieldOf = (family: RecordFamily): string => families[family].key
+export const keyFieldOf = (family: RecordFamily): keyof Survey => families[family].key
 
 const text = (value: unknown) => String(value ?? '')
 
 /** Returns the key that a record has on the server; '' if it has none. */
-export function serverKeyOf(record: Row): string {
+export function serverKeyOf(record: Survey): string {
   const family = recordFamilyOf(record.SJLY)
   return text(record[keyFieldOf(family)] || (family === 'project' && record.SJLYID) || '')
 }
@@ -98,15 +97,16 @@ export async function readSurveyFromServer(kind: HazardKind, source: RecordSourc
 }
 
 /** Returns the position of a point as text, so that positions can be compared. `undefined`: the position is invalid. */
-export const comparablePositionOf = ({ LONGITUDE, LATITUDE }: Row) => readNonZeroPosition(LONGITUDE, LATITUDE)?.join()
-const hasSamePosition = (serverVersion: Row, sent: Row) =>
+export const comparablePositionOf = ({ LONGITUDE, LATITUDE }: Survey) =>
+  readNonZeroPosition(LONGITUDE, LATITUDE)?.join()
+const hasSamePosition = (serverVersion: Survey, sent: Survey) =>
   !!comparablePositionOf(sent) && comparablePositionOf(serverVersion) === comparablePositionOf(sent)
-export const hasSameKey = (serverVersion: Row, record: Row): boolean => serverVersion.GUID === record.GUID
+export const hasSameKey = (serverVersion: Survey, record: Survey): boolean => serverVersion.GUID === record.GUID
 /**
  * Whether a record on the server is the record that this phone sent. The server may have given the record another key,
  * and colleagues may have edited the record.
  */
-export function isSameSurveyAsSent(serverVersion: Row, sent: Row): boolean {
+export function isSameSurveyAsSent(serverVersion: Survey, sent: Survey): boolean {
   if (hasSameKey(serverVersion, sent)) return true
   if (
     serverVersion.CREATORUSERID &&
@@ -124,9 +124,9 @@ export function isSameSurveyAsSent(serverVersion: Row, sent: Row): boolean {
  */
 export async function findOwnSurveyOnServer(
   kind: HazardKind,
-  record: Row,
+  record: Survey,
   isSame = isSameSurveyAsSent,
-): Promise<{ key: string; record?: Row; taken?: true } | undefined> {
+): Promise<{ key: string; record?: Survey; taken?: true } | undefined> {
   const { UNIFIEDCODE } = record
   const reply = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), UNIFIEDCODE)
   if (!reply) return undefined
@@ -160,9 +160,7 @@ export async function stopIfCodeTaken(code: string, isAllowed: () => Promise<unk
 
 /** Reads a survey record from the phone. `undefined`: the phone database can't be read. */
 export async function readSurveyFromPhone(kind: HazardKind, UNIFIEDCODE: string): Promise<FoundRecord | undefined> {
-  const record = UNIFIEDCODE
-    ? await localRecords.find<SurveyRecord>(kind.localTable, 'UNIFIEDCODE', UNIFIEDCODE)
-    : undefined
+  const record = UNIFIEDCODE ? await localRecords.find<Survey>(kind.localTable, 'UNIFIEDCODE', UNIFIEDCODE) : undefined
   return record === null ? undefined : { record, mediaKey: text(record?.GUID) }
 }
 
@@ -174,7 +172,7 @@ export async function saveSurveyOnServer(
   kind: HazardKind,
   family: RecordFamily,
   key: string,
-  record: Row,
+  record: Survey,
   code: string,
 ): Promise<Outcome> {
   const newCode = text(record.UNIFIEDCODE)

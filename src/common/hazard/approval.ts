@@ -1,5 +1,5 @@
 import { isAccepted } from '@/common/script/request'
-import type { Row } from '@/platform/types'
+import type { Declaration } from '@/core/records'
 import { hazardApi } from './hazardApi'
 import { hazardBasicInfoApi } from './hazardBasicInfoApi'
 import { screenApi } from './screenApi'
@@ -8,7 +8,7 @@ import { screenApi } from './screenApi'
  * Whether a point or a declaration (申请表) can be changed. It can't while it is under approval, or after it was approved
  * or written off.
  */
-export const isEditable = ({ AUDITSTATUS }: Row): boolean =>
+export const isEditable = ({ AUDITSTATUS }: Declaration): boolean =>
   ['', '0', '2', '5', '6'].includes(String(AUDITSTATUS ?? ''))
 export const NOT_EDITABLE_MESSAGE = '此灾害点存在审核数据，不可操作！'
 
@@ -23,7 +23,7 @@ export const APPROVED_MESSAGE = '申请表已经审批通过，这次巡查只�
  */
 export async function whyDeclarationReadOnly(
   token: string,
-  declaration: Row | null | undefined,
+  declaration: Declaration | null | undefined,
 ): Promise<string | undefined> {
   if (!declaration || isEditable(declaration)) return ''
   // Ask the server whether the declaration was ever sent to an approval. Its status alone doesn't prove that: a
@@ -47,7 +47,10 @@ export async function whyPatrolReadOnly(token: string, declarationKey: unknown):
  * Whether a declaration reports a new point: no existing point has the same code. Such a declaration always needs an
  * approval, even if the patrol found no change. `undefined`: no response, or the server refused the request.
  */
-export async function declaresNewPoint(token: string, declared: Row | null | undefined): Promise<boolean | undefined> {
+export async function declaresNewPoint(
+  token: string,
+  declared: Declaration | null | undefined,
+): Promise<boolean | undefined> {
   if (!declared?.UNIFIEDCODE) return false
   const reply = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(token, declared.UNIFIEDCODE)
   return reply?.Success ? !reply.Result?.resultdata : undefined

@@ -158,13 +158,13 @@ export class hazardApi extends hazardCalls {
     keyValue,
     responseBody,
   )
-  static getBuzinesGuid = hazardGetCall<[item: Partial<ReviewItem> & { AUDITSTATUS?: string }], SaveResult>(
+  static getBuzinesGuid = hazardGetCall<[item: ReviewItem & { AUDITSTATUS?: string }], SaveResult>(
     '/api/TBL_AUDITINFOApi/getBuzinesGuid',
     ({ SJLYID, SJLY, AUDITSTATUS }) => ({ SJLYID, SJLY, STATE: AUDITSTATUS }),
     responseBody,
   )
   /** `resultdata`: the administrative levels that decide in an approval. */
-  static GetAuditoByLC = hazardGetCall<[item: Partial<ReviewItem>], SaveResult>(
+  static GetAuditoByLC = hazardGetCall<[item: ReviewItem], SaveResult>(
     '/api/TBL_AUDITORSApi/GetAuditoByLC',
     ({ UNIFIEDCODE, SJLY, GUID }) => ({ SUBCODE: UNIFIEDCODE, type: SJLY, auditGuid: GUID }),
     responseBody,

@@ -1,5 +1,5 @@
 import type { SaveResult } from '@/common/types'
-import type { SurveyRecord } from '@/core/records'
+import type { Survey } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { hazardGetCall, hazardPostCall } from './hazardCall'
 
@@ -11,7 +11,7 @@ const surveyApi = (table: string) => ({
     (_, keyValue) => ({ keyValue }),
     (record) => record,
   ),
-  GetST: hazardGetCall<[UNIFIEDCODE: string], SurveyRecord | null>(`/api/TBL_${table}Api/GetFormJson`, (keyValue) => ({
+  GetST: hazardGetCall<[UNIFIEDCODE: string], Survey | null>(`/api/TBL_${table}Api/GetFormJson`, (keyValue) => ({
     keyValue,
   })),
 })
@@ -55,7 +55,7 @@ export class hazardFormApi {
     '/api/TBL_HAZARDBASICINFOApi/GetEntityByUNIFIEDCODE',
     (UNIFIEDCODE) => ({ UNIFIEDCODE }),
   )
-  static GetDZJson = hazardGetCall<[tableCode: string, sjlyid: string], SurveyRecord | null>(
+  static GetDZJson = hazardGetCall<[tableCode: string, sjlyid: string], Survey | null>(
     (table) => `/api/TBL_DCXM_${table}Api/GetFormJson`,
     (_, keyValue) => ({ keyValue }),
   )

@@ -1,5 +1,5 @@
 import { hazardGetCall, hazardSortedPageCall, hazardPostCall } from './hazardCall'
-import type { PatrolRecord } from '@/core/records'
+import type { Patrol } from '@/core/records'
 import type { Row } from '@/platform/types'
 
 /**
@@ -24,10 +24,10 @@ const workFilter = (ISCL: '' | '1', f: Row): Row => ({
   ENDTIME: f.ENDTIME,
   UPDATETYPE: f.UPDATETYPE,
 })
-const saveRecord = hazardPostCall<[key: string, rec: Row]>(
+const saveRecord = hazardPostCall<[key: string, patrol: Patrol]>(
   '/api/TBL_XC_RECORDApi/SaveEntity',
   (keyValue) => ({ keyValue }),
-  (_, rec) => rec,
+  (_, patrol) => patrol,
 )
 
 /** Calls for lists of approvals, checks and tasks, open or finished, and for the records of patrols. */
@@ -40,13 +40,13 @@ export const patrolApi = {
   getToDoList: createWorkListCall((f) => workFilter('', f)),
   /** Lists finished approvals, checks and tasks. */
   getDoneList: createWorkListCall((f) => workFilter('1', f)),
-  GetEntityByTASKGUID: hazardGetCall<[taskKey: string], PatrolRecord | null>(
+  GetEntityByTASKGUID: hazardGetCall<[taskKey: string], Patrol | null>(
     '/api/TBL_XC_RECORDApi/GetEntityByTASKGUID',
     (TASKGUID) => ({ TASKGUID }),
   ),
-  GetDetail: hazardGetCall<[key: string], PatrolRecord | null>('/api/TBL_XC_RECORDApi/GetFormJson', (keyValue) => ({
+  GetDetail: hazardGetCall<[key: string], Patrol | null>('/api/TBL_XC_RECORDApi/GetFormJson', (keyValue) => ({
     keyValue,
   })),
   /** Saves the record of a patrol. If the key is empty, the server creates a new record. */
-  SaveEntityXC: (key: string, token: string, rec: Row) => saveRecord(token, key, rec),
+  SaveEntityXC: (key: string, token: string, patrol: Patrol) => saveRecord(token, key, patrol),
 }

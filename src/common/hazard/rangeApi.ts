@@ -17,7 +17,7 @@ const layer = (table: string) =>
   )
 /** Builds a call that saves a range. If the key is empty, the server creates a new range. */
 const save = (operation: string) =>
-  endpoint<[token: string, key: string, range: Partial<RangeRecord>], HazardResponse<SaveResult>>({
+  endpoint<[token: string, key: string, range: RangeRecord], HazardResponse<SaveResult>>({
     method: 'POST',
     path: `/api/TBL_SPATIALINFOApi/${operation}`,
     query: (_, keyValue) => [['keyValue', keyValue]],

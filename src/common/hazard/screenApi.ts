@@ -1,6 +1,6 @@
 import { screenCalls } from '@/common/uncalled/hazardCalls'
 import type { SaveResult } from '@/common/types'
-import type { DeclarationRecord, PatrolRecord } from '@/core/records'
+import type { Declaration, Patrol } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { hazardGetCall, hazardSortedPageCall, hazardPostCall } from './hazardCall'
 
@@ -36,12 +36,12 @@ export class screenApi extends screenCalls {
   /**
    * Saves a declaration. In the response, `otherinfo` is the key of the survey record that belongs to the declaration.
    */
-  static SaveByXPC = hazardPostCall<[declaration: Row, keyValue: string], SaveResult & { otherinfo: unknown }>(
+  static SaveByXPC = hazardPostCall<[declaration: Declaration, keyValue: string], SaveResult & { otherinfo: unknown }>(
     '/api/TBL_DECLAREApi/SaveBySH',
     (_, keyValue) => ({ keyValue }),
     (declaration) => declaration,
   )
-  static GetFormData = hazardGetCall<[DECLAREID: string], DeclarationRecord | null>(
+  static GetFormData = hazardGetCall<[DECLAREID: string], Declaration | null>(
     '/api/TBL_DECLAREApi/GetFormJson',
     keyValue,
   )
@@ -51,7 +51,7 @@ export class screenApi extends screenCalls {
   )
   /** Saves a new patrol record together with its declaration. In the response, `resultdata` holds the keys of both. */
   static SaveEntity_XZ = hazardPostCall<
-    [body: { XCRecordDto: PatrolRecord; PROJECTGUID: string; DeclareDto: Row }],
+    [body: { XCRecordDto: Patrol; PROJECTGUID: string; DeclareDto: Declaration }],
     SaveResult & { resultdata: { XC_RECORDGUID: string; DECLAREGUID: string } }
   >(
     '/api/TBL_XC_RECORDApi/SaveEntity_XZ',

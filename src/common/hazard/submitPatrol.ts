@@ -25,7 +25,7 @@
 import { runInWriteQueue } from '@/common/script/db/localRecords'
 import { toastWhenFree } from '@/common/script/backgroundMessages'
 import { hazardToken } from '@/common/script/hazardToken'
-import type { DeclarationRecord, PatrolRecord } from '@/core/records'
+import type { Declaration, Patrol } from '@/core/records'
 import {
   resultNeedsDeclaration,
   POINT_UNCHANGED,
@@ -92,8 +92,8 @@ interface SubmissionStatus {
   state: 'open' | 'declarationUnsent' | 'over' | 'returned'
   /** Name of the point in the declaration. */
   name?: string
-  patrol?: PatrolRecord
-  declared?: DeclarationRecord | null
+  patrol?: Patrol
+  declared?: Declaration | null
 }
 /**
  * Returns the decisions on a declaration as text: the first ten from all its approvals. '': the server refused the
@@ -110,7 +110,7 @@ async function decisionsOn(declarationKey: string, token: string): Promise<strin
  * Copies the approval status of a declaration to the phone's list of hazard points. A user who edits the point offline
  * can then be warned that the server may refuse the upload.
  */
-function updateListedStatus(declared?: DeclarationRecord | null): void {
+function updateListedStatus(declared?: Declaration | null): void {
   const sql = 'update tbl_hazardbasicinfo_history set AUDITSTATUS = ? where UNIFIEDCODE = ?'
   if (declared?.UNIFIEDCODE) void database.run({ sql, values: [declared.AUDITSTATUS, declared.UNIFIEDCODE] })
 }
@@ -230,7 +230,7 @@ export async function submitPatrol(patrolKey: string, declarationKey: string): P
  */
 export async function submitPatrolByKey(
   patrolKey: string,
-  additionalCheck?: (patrol: PatrolRecord, declared?: DeclarationRecord | null) => Promise<string | undefined>,
+  additionalCheck?: (patrol: Patrol, declared?: Declaration | null) => Promise<string | undefined>,
 ): Promise<SubmitResult> {
   const patrol = await user.GetDetail(hazardToken(), patrolKey)
   if (!patrol) return UNSENT

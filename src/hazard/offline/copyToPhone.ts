@@ -3,7 +3,7 @@
  * continue offline. The copy has the same format as a downloaded record.
  */
 import { toHazardListRow, localRecords } from '@/common/script/db/localRecords'
-import type { Row } from '@/platform/types'
+import type { RangeRecord, Survey } from '@/core/records'
 import type { HazardKind } from '../kinds'
 import { recordFamilyOf, type RecordSource } from '../records'
 import { localRowsFromServerData } from './downloadedRows'
@@ -15,7 +15,7 @@ import { createDownloadedRowWriter } from './writeDownloadedRow'
  * Copies ranges to the phone. Local ranges with changes that were not uploaded stay as they are. Returns `false` if the
  * phone can't store the ranges.
  */
-export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
+export async function copyRangesToPhone(ranges: RangeRecord[]): Promise<boolean> {
   const store = createDownloadedRowWriter(async (_, losesChanges) => !losesChanges)
   const withLocalKeys = await Promise.all(
     ranges.map(async (range) => {
@@ -37,7 +37,7 @@ export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
  * has read the record. `target`: the source to which the form would save it. Returns `false` if the form can't continue
  * offline.
  */
-export async function copySurveyToPhone(kind: HazardKind, record: Row, source: RecordSource, target: RecordSource) {
+export async function copySurveyToPhone(kind: HazardKind, record: Survey, source: RecordSource, target: RecordSource) {
   const code = String(record.UNIFIEDCODE ?? '')
   // The phone has one survey for each code. So the form would continue with the survey of the new point.
   if (await findNewPoint(code)) return false
@@ -45,7 +45,7 @@ export async function copySurveyToPhone(kind: HazardKind, record: Row, source: R
   // as in a patrol, can't continue. Copy the record all the same: the user can then open the patrol again offline.
   const canContinue = recordFamilyOf(source.sjly) === recordFamilyOf(target.sjly)
   const { sjly, sjlyid } = canContinue ? target : source
-  const survey: Row = { ...record, SJLY: sjly || record.SJLY, SJLYID: sjlyid || record.SJLYID }
+  const survey: Survey = { ...record, SJLY: sjly || record.SJLY, SJLYID: sjlyid || record.SJLYID }
   const store = createDownloadedRowWriter(async () => false)
   // The survey of a declaration is not approved yet, so don't list it as the survey of its point.
   const listed = recordFamilyOf(survey.SJLY) === 'history' ? [] : [toHazardListRow(survey, kind.name, true)]

@@ -5,6 +5,7 @@
 import { runInWriteQueue, localRecords, overwriteStatements } from '@/common/script/db/localRecords'
 import type { DownloadedRecords } from '@/common/hazard/downloadApi'
 import { patrolCompletesTask } from '@/core/review'
+import type { CheckRecord, Patrol, RangeRecord, Survey } from '@/core/records'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
@@ -38,7 +39,7 @@ const surveyLinks = (kind: HazardKind): TableLinks => ({
  * Updates the survey of a point. `code`: the code of the point before the save. The phone has one survey for each
  * point. The server has one for each source, such as a project or a patrol, so records from another source are ignored.
  */
-export const updateLocalSurvey = (kind: HazardKind, code: string, record: Row): Promise<void> =>
+export const updateLocalSurvey = (kind: HazardKind, code: string, record: Survey): Promise<void> =>
   runInWriteQueue(async () => {
     const links = surveyLinks(kind)
     const local = code && (await localRecords.find(links.table, 'UNIFIEDCODE', code))
@@ -54,7 +55,7 @@ export const updateLocalSurvey = (kind: HazardKind, code: string, record: Row): 
 
 const RANGES = { table: 'tbl_spatialinfo_history', groupColumn: 'SUBCODE' }
 /** Updates the local ranges on one layer of a point. New ranges are added if the phone has the point. */
-export const updateLocalRanges = (ranges: Row[]): Promise<void> =>
+export const updateLocalRanges = (ranges: RangeRecord[]): Promise<void> =>
   runInWriteQueue(async () => {
     const { SUBCODE, SPATIALNAME } = ranges[0] ?? {}
     const sql = `select * from ${RANGES.table} where SUBCODE = ? and SPATIALNAME = ?`
@@ -75,7 +76,7 @@ export const updateLocalRanges = (ranges: Row[]): Promise<void> =>
   })
 
 const CHECKS = { table: 'tbl_hc', groupColumn: 'GUID' }
-export const updateLocalCheck = (result: Row): Promise<void> =>
+export const updateLocalCheck = (result: CheckRecord): Promise<void> =>
   runInWriteQueue(async () => {
     const local = await localRecords.find(CHECKS.table, 'GUID', result.GUID)
     if (local && !(await hasPendingChanges(CHECKS.table, local))) await updateRow(CHECKS, local, result)
@@ -84,10 +85,10 @@ export const updateLocalCheck = (result: Row): Promise<void> =>
 const PATROLS = { table: 'tbl_xc_record', groupColumn: 'TASKGUID' }
 const TASKS = { table: 'tbl_task_assignment', groupColumn: 'GUID' }
 /** Returns the status that a task has in the phone's lists after this patrol. */
-export const taskStatusAfterPatrol = (record: Row) => (patrolCompletesTask(record) ? '已巡查' : '待巡查')
+export const taskStatusAfterPatrol = (record: Patrol) => (patrolCompletesTask(record) ? '已巡查' : '待巡查')
 
 /** Updates the patrol and the status of its task. If the phone has only the task, the patrol is added. */
-export const updateLocalPatrol = (record: Row): Promise<void> =>
+export const updateLocalPatrol = (record: Patrol): Promise<void> =>
   runInWriteQueue(async () => {
     const { GUID, TASKGUID } = record
     const task = TASKGUID && (await localRecords.find(TASKS.table, 'GUID', TASKGUID))

@@ -18,8 +18,8 @@
  */
 import { localRecords } from '@/common/script/db/localRecords'
 import type { NewPointComparison } from '@/core/ranges'
+import type { Survey } from '@/core/records'
 import { database } from '@/platform/db'
-import type { Row } from '@/platform/types'
 import { kindByName, type HazardKind } from '../kinds'
 import { findOwnSurveyOnServer, hasSameKey, isCodeTaken, isSameSurveyAsSent } from '../records'
 import type { DownloadedRow } from './downloadedRows'
@@ -31,7 +31,7 @@ import { noResponseError } from './uploadTable'
 const LISTED = 'tbl_hazardbasicinfo_history'
 
 /** Returns the survey that the phone has for this code, and its table. */
-async function findSurvey(code: string): Promise<{ table: string; survey: Row } | undefined> {
+async function findSurvey(code: string): Promise<{ table: string; survey: Survey } | undefined> {
   const listed = code && (await localRecords.find(LISTED, 'UNIFIEDCODE', code))
   const table = listed && kindByName(listed.DISASTERTYPE)?.localTable
   const survey = table && (await localRecords.find(table, 'UNIFIEDCODE', code))
@@ -39,7 +39,7 @@ async function findSurvey(code: string): Promise<{ table: string; survey: Row } 
 }
 
 /** Returns the survey of the new point that has this code on the phone. `undefined`: there is no such point. */
-export async function findNewPoint(code: string): Promise<Row | undefined> {
+export async function findNewPoint(code: string): Promise<Survey | undefined> {
   const found = await findSurvey(code)
   if (!found) return undefined
   await database.batch(changeTrackingStatements(found.table))
@@ -47,16 +47,16 @@ export async function findNewPoint(code: string): Promise<Row | undefined> {
 }
 
 /** Returns a new point as the phone has sent it, once for each request that got no response. */
-export async function readSentVersions(newPoint: Row): Promise<Row[]> {
-  const baseVersion = await readMetadata<Row>(BASE_VERSION_TYPE, newPoint.GUID)
-  const unconfirmedSaves = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_TYPE, newPoint.GUID)) ?? []
+export async function readSentVersions(newPoint: Survey): Promise<Survey[]> {
+  const baseVersion = await readMetadata<Survey>(BASE_VERSION_TYPE, newPoint.GUID)
+  const unconfirmedSaves = (await readMetadata<Survey[]>(UNCONFIRMED_SAVES_TYPE, newPoint.GUID)) ?? []
   // A save that has changed an existing record contains only the changed fields.
   const sentByForm = unconfirmedSaves.map((fields) => ({ ...newPoint, ...baseVersion, ...fields }))
   return baseVersion ? [baseVersion, ...sentByForm] : sentByForm
 }
 
 /** Compares a point, as the server lists it, with the new point that has the same code on the phone. */
-export async function compareWithNewPoint(point: Row): Promise<NewPointComparison> {
+export async function compareWithNewPoint(point: Survey): Promise<NewPointComparison> {
   const newPoint = await findNewPoint(point.UNIFIEDCODE)
   if (!newPoint) return 'none'
   if (!point.GUID) return 'unknown'
@@ -71,7 +71,7 @@ export async function compareWithNewPoint(point: Row): Promise<NewPointCompariso
  * Looks for a new point on the server, before its upload. Returns the key of its survey; '' if the server does not have
  * the point. 'codeTaken': another point has its code.
  */
-export async function findNewPointOnServer(kind: HazardKind, newPoint: Row): Promise<{ key: string } | 'codeTaken'> {
+export async function findNewPointOnServer(kind: HazardKind, newPoint: Survey): Promise<{ key: string } | 'codeTaken'> {
   // First look for the point as it was sent: the user may have changed its code, name and position since.
   for (const sent of await readSentVersions(newPoint)) {
     const found = await findOwnSurveyOnServer(kind, sent)
@@ -91,7 +91,7 @@ export async function findNewPointOnServer(kind: HazardKind, newPoint: Row): Pro
  * Whether a downloaded row may belong to another point than the local row with the same code. This matters only while
  * the local point has pending changes: their upload finds out whether it is another point.
  */
-export async function mayBelongToOtherPoint({ table, row }: DownloadedRow, local: Row): Promise<boolean> {
+export async function mayBelongToOtherPoint({ table, row }: DownloadedRow, local: Survey): Promise<boolean> {
   if (local.GUID === row.GUID) return false
   if (table !== LISTED) return hasPendingChanges(table, local)
   // The row in the list can't show pending changes: it keeps its status if a download has overwritten the survey.

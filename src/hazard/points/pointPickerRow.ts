@@ -1,3 +1,4 @@
+import type { HazardPoint } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { opensPage, type OpensRow } from '@/record/form/table'
 
@@ -8,7 +9,7 @@ import { opensPage, type OpensRow } from '@/record/form/table'
 export const pointPickerRow = (
   label: string,
   field: string,
-  take: (point: Row) => Row,
+  take: (point: HazardPoint) => Row,
   more: Partial<Pick<OpensRow, 'star' | 'placeholder' | 'removes'>> = {},
 ): OpensRow =>
   opensPage(label, field, {

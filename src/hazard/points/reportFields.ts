@@ -1,5 +1,6 @@
 /* Fields that a report of a disaster or a danger takes from its hazard point. */
 import { readNonZeroPosition, splitRegionCode } from '@/core/mapSymbols'
+import type { HazardPoint } from '@/core/records'
 import type { Row } from '@/platform/types'
 
 /**
@@ -18,7 +19,7 @@ export function regionOfPoint(point: Row): Row {
 }
 
 /** Returns the position and the address of a hazard point. */
-export function placeOfPoint(point: Row): Row {
+export function placeOfPoint(point: HazardPoint): Row {
   const [LONGITUDE, LATITUDE] = readNonZeroPosition(point.LONGITUDE, point.LATITUDE) ?? []
   return { HAPPENPLACE: point.LOCATION ?? '', LONGITUDE, LATITUDE }
 }

@@ -4,7 +4,8 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { showNetworkError } from '@/common/script/submit'
 import { timeText } from '@/core/dates'
 import { approvalLevelName } from '@/core/review'
-import type { Page, Row } from '@/platform/types'
+import type { ApprovalDecision, ReviewItem } from '@/core/records'
+import type { Page } from '@/platform/types'
 
 export interface ApprovalStep {
   title: string
@@ -27,8 +28,8 @@ const text = (value: unknown) => String(value ?? '')
  * Sorts decisions by time. Of those without a time, open decisions come last, and the others first. The server sorts
  * decisions by their keys, which are random.
  */
-const sortByTime = (history: Row[]) => {
-  const timeOf = ({ AUDITTIME, SHYJ }: Row) => timeText(AUDITTIME ?? '') || (SHYJ ? '' : 'open')
+const sortByTime = (history: ApprovalDecision[]) => {
+  const timeOf = ({ AUDITTIME, SHYJ }: ApprovalDecision) => timeText(AUDITTIME ?? '') || (SHYJ ? '' : 'open')
   return [...history].sort((a, b) => timeOf(a).localeCompare(timeOf(b)))
 }
 
@@ -36,7 +37,12 @@ const sortByTime = (history: Row[]) => {
  * Lists the start of an approval, its levels in order, and its end. A level with several decisions shows the last
  * decision.
  */
-export function buildApprovalSteps(levels: Row[], history: Row[], item: Row, reporter: string): ApprovalStep[] {
+export function buildApprovalSteps(
+  levels: ApprovalDecision[],
+  history: ApprovalDecision[],
+  item: ReviewItem,
+  reporter: string,
+): ApprovalStep[] {
   const decisions = sortByTime(history)
   // The history may lack the open check, and contain only earlier ones. But if a check is the latest decision, the open
   // check has been done since the item was read.
@@ -60,7 +66,11 @@ const NONE = '暂无审批流程'
  * Opens the page with the approval steps of an item. If the item has no approval, shows a message instead. `isDaily`:
  * whether the item comes from the daily management (日常管理), which has no approval.
  */
-export async function openApprovalStepsPage(page: Page, item: Row, isDaily = text(item.SJLY) === '4'): Promise<void> {
+export async function openApprovalStepsPage(
+  page: Page,
+  item: ReviewItem,
+  isDaily = text(item.SJLY) === '4',
+): Promise<void> {
   if (isDaily) return page.toast(NONE)
   const reply = await hazardApi.getBuzinesGuid(hazardToken(), item)
   if (!reply) return showNetworkError(page)

@@ -8,9 +8,8 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
 import { timeText } from '@/core/dates'
 import { optionsWithoutCodes } from '@/core/options'
-import type { CheckRecord } from '@/core/records'
+import type { CheckRecord, DecisionInput } from '@/core/records'
 import { decisionText } from '@/core/review'
-import type { Row } from '@/platform/types'
 import {
   outcomeOf,
   refusedOutcome,
@@ -72,21 +71,21 @@ export function createCheckStore(
   { GUID, sjlyid, type, DISASTERNAME: DISASTERUNITNAME }: CheckKeys,
   online: boolean,
 ): FormStore {
-  const resultOf = ({ ISTG, OPTION }: Row) => ({ ISTG: ISTG === PASSED ? '1' : '0', OPTION }) as const
+  const resultOf = ({ ISTG, OPTION }: DecisionInput) => ({ ISTG: ISTG === PASSED ? '1' : '0', OPTION }) as const
 
   /** Converts the result to the columns of the local table. */
-  const toColumns = ({ ISTG, OPTION }: Row): Pick<CheckRecord, 'HCZT' | 'HCYJ'> => ({
+  const toColumns = ({ ISTG, OPTION }: DecisionInput): Pick<CheckRecord, 'HCZT' | 'HCYJ'> => ({
     HCZT: ISTG === PASSED ? '2' : '3',
     HCYJ: OPTION,
   })
   /**
    * Updates the local copy in the background, after the result has reached the server. Returns the key of the check.
    */
-  function updateLocalCopy(record: Row): string {
+  function updateLocalCopy(record: DecisionInput): string {
     void updateLocalCheck({ GUID, ...toColumns(record), HCDATE: timeText() })
     return GUID
   }
-  async function saveOnline(record: Row): Promise<Outcome> {
+  async function saveOnline(record: DecisionInput): Promise<Outcome> {
     const reply = await hcApi.checkComit(hazardToken(), resultOf(record), { GUID })
     return outcomeOf(reply, () => ({ keys: [updateLocalCopy(record)] }), isAccepted(reply))
   }
@@ -100,10 +99,10 @@ export function createCheckStore(
     const openChecks = Object.values(reply.Result ?? {}).flat()
     return !openChecks.some((row) => [row.GUID, row.guid].includes(GUID)) && updateLocalCopy(data)
   }
-  async function saveOffline(record: Row, { unconfirmedRecords }: SaveContext): Promise<Outcome> {
+  async function saveOffline(record: DecisionInput, { unconfirmedRecords }: SaveContext): Promise<Outcome> {
     const row = await localRecords.find('tbl_hc', 'GUID', GUID)
     if (row === null) return refusedOutcome()
-    const result: Partial<CheckRecord> = { ...toColumns(record), HCDATE: timeText() }
+    const result: CheckRecord = { ...toColumns(record), HCDATE: timeText() }
     const keys = { GUID, SJLYID: sjlyid, SJLY: type, DISASTERUNITNAME }
     const saved = await saveOnPhone('tbl_hc', { ...keys, ...row, ...result }, row, unconfirmedRecords.map(toColumns))
     return saved ? { ok: true, keys: [] } : refusedOutcome()

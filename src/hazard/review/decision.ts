@@ -4,7 +4,7 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { isAccepted } from '@/common/script/request'
 import { toOptionsCodedFromZero, optionsWithoutCodes } from '@/core/options'
 import { decisionText } from '@/core/review'
-import type { Row } from '@/platform/types'
+import type { DecisionInput } from '@/core/records'
 import { matchesSent, findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, type FormStore } from '@/record/form/store'
 import { multiline, opensPage, radio, star, ticks, type FormTable } from '@/record/form/table'
@@ -26,8 +26,8 @@ export const approvalResultView: ViewTable = {
 }
 
 const PASSED = '通过'
-const passes = ({ ISTG }: Row) => ISTG === PASSED
-const wantsCheck = (record: Row) => passes(record) && record.ISHC === '1'
+const passes = ({ ISTG }: DecisionInput) => ISTG === PASSED
+const wantsCheck = (record: DecisionInput) => passes(record) && record.ISHC === '1'
 
 /**
  * Identifies an item under review. `GUID`: key of the item. `type`: its data source. The other two fields identify its
@@ -87,7 +87,7 @@ export const createDecisionForm = ({ type: SJLY, UNIFIEDCODE, DISASTERNAME }: Re
  * Converts the form's record to the request. The request names a person for the check on site only if the user wants a
  * check.
  */
-export function decisionToSend(record: Row): Decision {
+export function decisionToSend(record: DecisionInput): Decision {
   const { OPTION } = record
   if (!wantsCheck(record)) return { ISTG: passes(record) ? '1' : '0', ISHC: '0', HCR: '', HCRREALNAME: '', OPTION }
   return { ISTG: '1', ISHC: '1', HCR: record.HCR, HCRREALNAME: record.HCRREALNAME, OPTION }

@@ -15,7 +15,7 @@ import {
   DECLARATION_MISSING_TEXT,
   PATROLS_PLACE,
 } from '@/core/review'
-import type { PatrolRecord } from '@/core/records'
+import type { Patrol } from '@/core/records'
 import type { Row } from '@/platform/types'
 import type { Form } from '@/record/form/engine'
 import { matchesSent } from '@/record/form/findSent'
@@ -61,7 +61,11 @@ const isResult = (value: unknown) => patrolResultOptions.some(({ key }) => key =
  * declaration for this result, or '' if there is none. A record without a result stays unchanged. `baseVersion`: the
  * record as it was opened.
  */
-export function patrolToSave(record: Row, declareGuid: PatrolOptions['declareGuid'], baseVersion: Row = {}): Row {
+export function patrolToSave(
+  record: Patrol,
+  declareGuid: PatrolOptions['declareGuid'],
+  baseVersion: Patrol = {},
+): Patrol {
   const result = text(record.ISYHDCHANGE)
   if (!isResult(result)) return record
   const declaration = text(record.DECLAREGUID)
@@ -78,17 +82,17 @@ export function patrolToSave(record: Row, declareGuid: PatrolOptions['declareGui
  * point. `undefined`: no response, so nobody knows whether the point is new.
  */
 export async function preparePatrolToSend(
-  record: Row,
+  record: Patrol,
   declareGuid: PatrolOptions['declareGuid'],
-  previous: Row = {},
-): Promise<Row | undefined> {
+  previous: Patrol = {},
+): Promise<Patrol | undefined> {
   const body = patrolToSave(record, declareGuid, previous)
   const DECLAREGUID = record.DECLAREGUID || previous.DECLAREGUID
   if (!DECLAREGUID || body.DECLAREGUID) return body
   const isNew = await patrolDeclaresNewPoint(hazardToken(), DECLAREGUID)
   return isNew === undefined ? undefined : isNew ? { ...body, DECLAREGUID } : body
 }
-const missingDeclarationText = ({ ISYHDCHANGE, DECLAREGUID }: Row) =>
+const missingDeclarationText = ({ ISYHDCHANGE, DECLAREGUID }: Patrol) =>
   resultNeedsDeclaration(ISYHDCHANGE) && !DECLAREGUID ? DECLARATION_MISSING_TEXT : undefined
 /**
  * For a user who saves the record alone, perhaps because the approval has refused the declaration. The patrol of a new
@@ -99,12 +103,21 @@ const CORRECT_DECLARATION_TEXT = `如需修改申请表，请在${PATROLS_PLACE}
 const NOT_READ = '巡排查记录没有取到。'
 const NOT_ON_PHONE = '这条巡排查记录不在手机上，请联网后再编辑'
 /** Fields that are compared to find out whether two patrol records are the same. */
-const INPUT_FIELDS = ['XCLEVEL', 'XCUNITNAME', 'XCPEOPLE', 'XCINFO', 'STAYQUESTION', 'DEALWAY', 'NOTE', 'ISYHDCHANGE']
+const INPUT_FIELDS = [
+  'XCLEVEL',
+  'XCUNITNAME',
+  'XCPEOPLE',
+  'XCINFO',
+  'STAYQUESTION',
+  'DEALWAY',
+  'NOTE',
+  'ISYHDCHANGE',
+] as const
 /**
  * Whether the server's patrol record of a task is the record that this phone sent. The server may have given the record
  * another key.
  */
-export function isSamePatrolAsSent(serverVersion: Row, sent: Row): boolean {
+export function isSamePatrolAsSent(serverVersion: Patrol, sent: Patrol): boolean {
   if (serverVersion.GUID === sent.GUID) return true
   if (serverVersion.CREATORUSERID && text(serverVersion.CREATORUSERID) !== text(session.userId())) return false
   return matchesSent(serverVersion, Object.fromEntries(INPUT_FIELDS.map((field) => [field, sent[field]])))
@@ -117,14 +130,14 @@ export function isSamePatrolAsSent(serverVersion: Row, sent: Row): boolean {
  */
 async function findBlocker(
   { record = {}, isNew }: OpenedForm,
-  isOwn: (serverVersion: Row) => boolean,
+  isOwn: (serverVersion: Patrol) => boolean,
 ): Promise<Outcome | undefined> {
   const { TASKGUID, GUID } = record
   if (isNew && !TASKGUID) return undefined
   const reply = await (isNew ? user.GetEntityByTASKGUID(hazardToken(), TASKGUID) : user.GetDetail(hazardToken(), GUID))
   if (!reply) return notSentOutcome
   if (!reply.Success) return refusedOutcome(NOT_READ + refusalReason(reply))
-  const serverVersion: Row | null = reply.Result
+  const serverVersion: Patrol | null = reply.Result
   if (!serverVersion) return undefined
   if (isNew && !isOwn(serverVersion))
     return outdatedOutcome(`${text(serverVersion.XCPEOPLE) || '同事'}已经填写了这条任务的巡查记录。`)
@@ -139,7 +152,7 @@ async function findBlocker(
 export const findPatrolSaveBlocker = ({ opened, attempts: tries }: Pick<Form, 'attempts' | 'opened'>) =>
   findBlocker(opened.value, (serverVersion) => tries().some(({ data }) => isSamePatrolAsSent(serverVersion, data)))
 
-async function updateTaskStatus(record: Row): Promise<void> {
+async function updateTaskStatus(record: Patrol): Promise<void> {
   const task = record.TASKGUID && (await localRecords.find('tbl_task_assignment', 'GUID', record.TASKGUID))
   const STATUS = taskStatusAfterPatrol(record)
   if (task && task.STATUS !== STATUS) await localRecords.save('tbl_task_assignment', { STATUS }, task)
@@ -156,17 +169,17 @@ export function createPatrolStore(keys: PatrolOptions, online: boolean): FormSto
     return { record, isNew: true }
   }
   /** Reads the record. `undefined`: no response, or the phone database can't be read. */
-  async function read(key = XCRECORDID): Promise<{ record?: PatrolRecord | null; refused?: string } | undefined> {
+  async function read(key = XCRECORDID): Promise<{ record?: Patrol | null; refused?: string } | undefined> {
     if (!online) {
       const record = await findRow({ GUID: XCRECORDID, TASKGUID })
-      return record === null ? undefined : { record: record as PatrolRecord }
+      return record === null ? undefined : { record: record as Patrol }
     }
     if (!key && !TASKGUID) return {}
     const reply = await (key ? user.GetDetail(hazardToken(), key) : user.GetEntityByTASKGUID(hazardToken(), TASKGUID))
     return reply && (reply.Success ? { record: reply.Result } : { refused: NOT_READ + refusalReason(reply) })
   }
 
-  async function saveOnline(record: Row, { opened, existingKey, noteSentValues }: SaveContext): Promise<Outcome> {
+  async function saveOnline(record: Patrol, { opened, existingKey, noteSentValues }: SaveContext): Promise<Outcome> {
     const body = await preparePatrolToSend(record, declareGuid, opened.record)
     if (!body) return notSentOutcome
     const { DECLAREGUID } = body
@@ -186,7 +199,7 @@ export function createPatrolStore(keys: PatrolOptions, online: boolean): FormSto
     void updateLocalPatrol(outcome.record!)
     return { ...outcome, todo: DECLAREGUID ? CORRECT_DECLARATION_TEXT : missingDeclarationText(body) }
   }
-  const find: FindSent<Row, FoundRecord> = async ({ data }) => {
+  const find: FindSent<Patrol, FoundRecord> = async ({ data }) => {
     // The app also asks about drafts of other tasks. Their texts can be the same, so compare the tasks first.
     if (text(data.TASKGUID) !== TASKGUID) return false
     const reply = await (TASKGUID
@@ -200,7 +213,7 @@ export function createPatrolStore(keys: PatrolOptions, online: boolean): FormSto
    * Finds the local row of an opened record by its key. If an upload has changed the key meanwhile, finds the row by
    * its task.
    */
-  async function findRow({ GUID, TASKGUID }: Row): Promise<Row | null | undefined> {
+  async function findRow({ GUID, TASKGUID }: Patrol): Promise<Patrol | null | undefined> {
     const row = GUID ? await localRecords.find('tbl_xc_record', 'GUID', GUID) : undefined
     if (row !== undefined || !TASKGUID) return row
     const rowOfTask = await localRecords.find('tbl_xc_record', 'TASKGUID', TASKGUID)
@@ -208,7 +221,7 @@ export function createPatrolStore(keys: PatrolOptions, online: boolean): FormSto
     return rowOfTask
   }
 
-  async function saveOffline(record: Row, { opened, unconfirmedRecords }: SaveContext): Promise<Outcome> {
+  async function saveOffline(record: Patrol, { opened, unconfirmedRecords }: SaveContext): Promise<Outcome> {
     const [userField, timeField] = opened.isNew ? ['CREATORUSERID', 'CREATORTIME'] : ['UPDATEUSERID', 'UPDATETIME']
     const body: Row = {
       ...patrolToSave(record, declareGuid, opened.record),

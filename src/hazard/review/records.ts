@@ -1,7 +1,7 @@
 /* Record types and code lists that patrols, declarations and approvals share. */
 import { parseRecord } from '@/common/script/request'
 import { toOptionsCodedFromOne } from '@/core/options'
-import type { PatrolRecord, ReviewItem } from '@/core/records'
+import type { Patrol, ReviewItem } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { dict } from '@/record/codes'
 
@@ -23,7 +23,7 @@ export function auditStatusColour(STATUS: unknown): string | undefined {
 }
 
 /** The record of a patrol. A task has at most one such record. Fields that the server adds are sent back unchanged. */
-export interface XCRecordDto extends PatrolRecord, Row {
+export interface XCRecordDto extends Patrol, Row {
   XCTIME: string
   /** A code from `patrolLevelOptions`. */
   XCLEVEL: string

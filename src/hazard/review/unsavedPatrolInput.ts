@@ -1,9 +1,9 @@
 /* Finds input of a patrol that is still only on this phone. Such a patrol can't be submitted. */
 import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
 import { session } from '@/common/script/session'
+import type { Declaration, Patrol } from '@/core/records'
 import { patrolCompletesTask, PATROLS_PLACE, POINT_WRITTEN_OFF } from '@/core/review'
 import { kept } from '@/platform/kept'
-import type { Row } from '@/platform/types'
 import { hasDraft, findPageDrafts, type PageDraft } from '@/record/form/storedDrafts'
 import type { UnconfirmedRequest } from '@/record/form/store'
 import { findPendingUploadsByRecord } from '../offline/pendingUploads'
@@ -28,11 +28,15 @@ interface UnsavedNewPoint {
   /** From the stored progress: key of the patrol's record, if the server has confirmed this record. */
   XC_RECORDGUID?: string
   /** From the stored progress: the patrol's record as it was last sent. */
-  record?: Row
+  record?: Patrol
 }
 
 /** Whether `patrol` is the patrol that reports `newPoint`. The third parameter is the declaration of `patrol`. */
-function isReportedBy(newPoint: UnsavedNewPoint, patrol: Row, { UNIFIEDCODE, DISASTERUNITNAME }: Row): boolean {
+function isReportedBy(
+  newPoint: UnsavedNewPoint,
+  patrol: Patrol,
+  { UNIFIEDCODE, DISASTERUNITNAME }: Declaration,
+): boolean {
   if (newPoint.XC_RECORDGUID) return newPoint.XC_RECORDGUID === patrol.GUID
   if (newPoint.record?.GUID === patrol.GUID) return true
   // If a save got no response, the server may have given the patrol another key. Then look for a request that sent this
@@ -46,11 +50,18 @@ function isReportedBy(newPoint: UnsavedNewPoint, patrol: Row, { UNIFIEDCODE, DIS
  * Finds the drafts of the new point that this patrol reports. `declaration`: of the patrol, or another record with the
  * code and the name of the point.
  */
-export async function findDraftsOfReportedPoint(patrol: Row, declaration?: Row | null): Promise<UnsavedNewPoint[]> {
+export async function findDraftsOfReportedPoint(
+  patrol: Patrol,
+  declaration?: Declaration | null,
+): Promise<UnsavedNewPoint[]> {
   const storageKeys = await kept.keys(patrolProgressKey(NEW_POINT_DRAFT_KEY_PREFIX))
   const newPoints = storageKeys.map(async (storageKey): Promise<UnsavedNewPoint> => {
     const draftKey = storageKey.slice(progressKeyPrefix().length)
-    return { draftKey, drafts: await findPageDrafts(draftKey), ...(await kept.get<Row>(storageKey)) }
+    return {
+      draftKey,
+      drafts: await findPageDrafts(draftKey),
+      ...(await kept.get<Partial<UnsavedNewPoint>>(storageKey)),
+    }
   })
   return (await Promise.all(newPoints)).filter((newPoint) => isReportedBy(newPoint, patrol, declaration ?? {}))
 }
@@ -59,14 +70,14 @@ export async function findDraftsOfReportedPoint(patrol: Row, declaration?: Row |
  * Returns the names of the forms that the patrol needs for its result. A patrol that found no change but has a
  * declaration reports a new point, and needs the same forms as a change.
  */
-function neededForms(patrol: Row): string[] {
+function neededForms(patrol: Patrol): string[] {
   const { record, change, writeOff, survey } = patrolFormNames
   if (String(patrol.ISYHDCHANGE) === POINT_WRITTEN_OFF) return [record, writeOff]
   return patrolCompletesTask(patrol) ? [record] : [record, change, survey]
 }
 
 /** Returns why the patrol can't be submitted yet; `undefined`: it can be submitted. `declaration`: of the patrol. */
-export async function whyNotSubmittable(patrol: Row, declaration?: Row | null): Promise<string | undefined> {
+export async function whyNotSubmittable(patrol: Patrol, declaration?: Declaration | null): Promise<string | undefined> {
   // `hasDraft` compares the beginnings of form names. After "survey:" the name of a survey form continues with the
   // hazard kind.
   const formNamePrefixes = neededForms(patrol).map((name) => `${name}:`)

@@ -1,13 +1,13 @@
 /* The empty record of a new survey. */
 import { definitionOf } from '@/common/script/db/tableDefinitions'
-import type { Row } from '@/platform/types'
+import type { Survey } from '@/core/records'
 import type { OpenedForm } from '@/record/form/store'
 import { allRows, fieldsOf } from '@/record/form/table'
 import type { SurveySourceAndTarget } from './surveyRecords'
 import type { SurveyFormTable } from './table'
 
 /** Returns a record with an empty value for the columns of the local table and the fields of the form. */
-function emptyRecord(table: SurveyFormTable): Row {
+function emptyRecord(table: SurveyFormTable): Survey {
   const columns = [...Object.keys(definitionOf(table.kind.localTable)?.DTO ?? {}), ...allRows(table).flatMap(fieldsOf)]
   const empty = Object.fromEntries(columns.map((column) => [column, '']))
   for (const excluded of ['ISUPLOAD', 'DATASTATUS', 'ZHDADDREASON']) delete empty[excluded]

@@ -1,12 +1,13 @@
 /* Fields that together describe where a point is. */
 import { isSameCode } from '@/common/script/sameCode'
 import type { Option } from '@/core/options'
+import type { Survey } from '@/core/records'
 import type { Row } from '@/platform/types'
 import type { RecordForm } from '@/record/form/useRecordForm'
 import type { FieldGroup } from '@/record/merge'
 
 const text = (value: unknown) => String(value ?? '')
-export const countyCodeOf = (record: Row): string => text(record.COUNTY || record.COUNTYCODE)
+export const countyCodeOf = (record: Survey): string => text(record.COUNTY || record.COUNTYCODE)
 
 const REGION = [
   ...['PROVINCE', 'PROVINCENAME', 'CITY', 'CITYNAME'],
@@ -30,7 +31,7 @@ export const PLACE_FIELD_GROUPS: FieldGroup[] = [
  * added at the end if the previous town is missing. If the address already has the new name in this place, the address
  * stays unchanged.
  */
-export function fieldsForNewTown(record: Row, { key, value }: Option): Row {
+export function fieldsForNewTown(record: Survey, { key, value }: Option): Survey {
   const [address, oldTown, county] = [text(record.LOCATION), text(record.TOWNNAME), text(record.COUNTYNAME)]
   // Search only after the name of the county, which can contain the name of the town.
   const start = address.includes(county) ? address.indexOf(county) + county.length : 0

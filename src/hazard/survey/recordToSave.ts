@@ -1,5 +1,5 @@
 import { dayText } from '@/core/dates'
-import type { Row } from '@/platform/types'
+import type { Survey } from '@/core/records'
 import { recordFamilyOf, keyFieldOf, type RecordFamily, type RecordSource } from '../records'
 
 /** Values that the host page of an embedded form provides at the moment of saving. */
@@ -13,8 +13,8 @@ export interface HostKeys {
 }
 
 /** Returns the record as it is sent to the server. Fields that the form does not show are sent back unchanged. */
-export function recordToSave(record: Row, target: RecordSource, keys: HostKeys = {}): Row {
-  const body: Row = JSON.parse(JSON.stringify(record))
+export function recordToSave(record: Survey, target: RecordSource, keys: HostKeys = {}): Survey {
+  const body: Survey = JSON.parse(JSON.stringify(record))
   body.FILLTABLEDATE ||= dayText()
   const family = recordFamilyOf(target.sjly)
   if (family === 'base') return body
@@ -36,7 +36,12 @@ export function recordToSave(record: Row, target: RecordSource, keys: HostKeys =
  * Returns the key of the server record that a save changes. '': the save creates a new record. `loaded`: the record as
  * it was read.
  */
-export function keyOfRecordToChange(family: RecordFamily, target: RecordSource, loaded?: Row, keys?: HostKeys): string {
+export function keyOfRecordToChange(
+  family: RecordFamily,
+  target: RecordSource,
+  loaded?: Survey,
+  keys?: HostKeys,
+): string {
   if (family === 'base') return target.UNIFIEDCODE ?? ''
   return (family === 'history' && keys?.ZhdGuid) || String(loaded?.[keyFieldOf(family)] ?? '')
 }

@@ -12,8 +12,8 @@
  *
  * If the form stays open, its next save changes the record that the first save has created.
  */
+import type { Survey } from '@/core/records'
 import { database } from '@/platform/db'
-import type { Row } from '@/platform/types'
 import { changedFieldValues } from '@/record/form/changedFields'
 import { notSentOutcome, refusedOutcome, type FormStore, type OpenedForm } from '@/record/form/store'
 import { moveRangesToNewCodeStatements } from '../offline/drawnRanges'
@@ -46,7 +46,7 @@ export function createServerSurveyStore(
    * The record as it was opened, but with the code and the key from its last save. `reread` does not replace it.
    * `undefined`: not saved yet.
    */
-  let openedRecord: Row | undefined
+  let openedRecord: Survey | undefined
   /** Unified code that the point had on the server when it was last read. */
   let serverCode = ''
 

@@ -3,8 +3,8 @@ import { inject, provide, ref, shallowRef, watch, type InjectionKey } from 'vue'
 import { dictionary } from '@/common/script/dictionary'
 import { hazardDivisions } from '@/common/script/divisions'
 import type { Option } from '@/core/options'
+import type { Survey } from '@/core/records'
 import { usePage } from '@/platform/pages'
-import type { Row } from '@/platform/types'
 import type { RecordForm } from '@/record/form/useRecordForm'
 import { countyCodeOf, fieldsForNewTown, setUnifiedCode } from './placeFields'
 import type { SurveyFormTable } from './table'
@@ -73,7 +73,7 @@ export function provideSurveyFormState(formTable: SurveyFormTable, form: RecordF
     page.push(CODE_PAGE, { type: formTable.kind.component, ownCodes })
   }
 
-  const takePosition = ({ LONGITUDE, LATITUDE }: Row) => void Object.assign(record, { LONGITUDE, LATITUDE })
+  const takePosition = ({ LONGITUDE, LATITUDE }: Survey) => void Object.assign(record, { LONGITUDE, LATITUDE })
   const pickingPoint = ref(false)
   /**
    * Resolves when the record is loaded and its draft is restored. Messages from other forms wait for this, because

@@ -1,5 +1,6 @@
 /* Decides which record a survey form reads, which record it saves, and which draft keys it uses. The field `sjly` is
    the data source of a record: '2' for patrols, '3' for survey projects. */
+import type { Survey } from '@/core/records'
 import type { Query, Row } from '@/platform/types'
 import type { RecordFamily, RecordSource } from '../records'
 
@@ -22,7 +23,7 @@ export interface SurveySourceAndTarget {
   /** The record to save. This can be another record than `source`. */
   target: RecordSource
   /** Values for a new record, which the previous page passes in the query. */
-  preset: Row
+  preset: Survey
   /** Draft key of the patrol that the survey belongs to. */
   patrolDraftKey?: string
 }
@@ -82,7 +83,7 @@ export function newSurveyDraftKeys(
  * point's code, the data source, and the key of the record in that source. If the record was created on the phone, its
  * draft may still have an earlier draft key, without the last part.
  */
-export function surveyDraftKeys(record: Row, source: RecordSource): string[] {
+export function surveyDraftKeys(record: Survey, source: RecordSource): string[] {
   const code = record.UNIFIEDCODE || source.UNIFIEDCODE || ''
   const [sjly, sjlyid] = [record.SJLY || source.sjly || '', record.SJLYID || source.sjlyid || '']
   // Before its upload, a record that was created on the phone has no key in its source.

@@ -13,7 +13,7 @@ export type RangeSubject = {
   BOUNDARY: string
 }
 /** A record in the table `tbl_spatialinfo_history` of the phone database. */
-export interface RangeRow extends RangeRecord, RangeSubject {
+export interface RangeRow extends Omit<RangeRecord, keyof RangeSubject>, RangeSubject {
   UPDATEUSER?: string
   ISUPLOAD: string
   DATASTATUS: string

@@ -5,7 +5,7 @@ import { user } from '@/common/script/user'
 import { isAccepted } from '@/common/script/request'
 import { decisionText } from '@/core/review'
 import { alreadySavedText } from '@/core/unconfirmed'
-import type { Row } from '@/platform/types'
+import type { CheckRecord } from '@/core/records'
 import { checkForm } from '../../review/checkForm'
 import { readMetadata, UNCONFIRMED_SAVES_TYPE } from '../rowMetadata'
 import { deletionHint, noResponseError, UploadError, throwIfUnsavedInput, type UploadTable } from '../uploadTable'
@@ -29,8 +29,8 @@ export default {
       await throwIfUnsavedInput(row, checkForm.name!, local.GUID, '核查')
       return { key: local.GUID }
     }
-    const unconfirmedSaves = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_TYPE, local.GUID)) ?? []
-    const sentResults = [...unconfirmedSaves, baseVersion].filter((result) => result?.HCYJ) as Row[]
+    const unconfirmedSaves = (await readMetadata<CheckRecord[]>(UNCONFIRMED_SAVES_TYPE, local.GUID)) ?? []
+    const sentResults = [...unconfirmedSaves, baseVersion].filter((result) => result?.HCYJ) as CheckRecord[]
     if (sentResults.some(({ HCYJ, HCZT }) => HCYJ === local.HCYJ && HCZT === local.HCZT))
       return { key: local.GUID, isAlreadySaved: true }
     const firstResult = sentResults[0]

@@ -5,7 +5,7 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { isSaved } from '@/common/script/request'
 import { user } from '@/common/script/user'
 import { patrolCompletesTask, PATROLS_PLACE, resultNeedsDeclaration } from '@/core/review'
-import type { Row } from '@/platform/types'
+import type { Patrol } from '@/core/records'
 import { fieldRulesOf } from '@/record/form/fieldRules'
 import { patrolFormNames, patrolForm, draftKeyOfPatrol } from '../../review/patrolForm'
 import { preparePatrolToSend } from '../../review/patrolStore'
@@ -25,7 +25,7 @@ import {
  * Returns the server version of a patrol. If the patrol was never on the server, returns the patrol that the server has
  * for the same task.
  */
-async function readServerPatrol({ local: { GUID, TASKGUID }, wasOnServer }: PendingRow): Promise<Row | undefined> {
+async function readServerPatrol({ local: { GUID, TASKGUID }, wasOnServer }: PendingRow): Promise<Patrol | undefined> {
   const reply = await (wasOnServer || !TASKGUID
     ? user.GetDetail(hazardToken(), GUID)
     : user.GetEntityByTASKGUID(hazardToken(), TASKGUID))

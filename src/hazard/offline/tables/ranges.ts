@@ -5,12 +5,11 @@ import { rangeApi } from '@/common/hazard/rangeApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { isSaved } from '@/common/script/request'
 import type { RangeRecord } from '@/core/records'
-import type { Row } from '@/platform/types'
 import { hazardKinds } from '../../kinds'
 import { readRowsOrThrow } from '../rowMetadata'
 import { noResponseError, UploadError, type UploadTable } from '../uploadTable'
 
-async function readSource({ SJLY, SJLYID, SUBCODE }: Row) {
+async function readSource({ SJLY, SJLYID, SUBCODE }: RangeRecord) {
   const [point] = await readRowsOrThrow('select SJLY from tbl_hazardbasicinfo_history where UNIFIEDCODE = ?', [SUBCODE])
   const source = { SJLY: toColumnText(SJLY || point?.SJLY || ''), SJLYID: SJLYID || SUBCODE }
   // Ranges from these sources need approval, together with the record that they belong to.
@@ -19,7 +18,7 @@ async function readSource({ SJLY, SJLYID, SUBCODE }: Row) {
 }
 
 /** Returns the ranges that the server has on the same layer of the point. */
-async function readServerLayer(range: Row): Promise<RangeRecord[]> {
+async function readServerLayer(range: RangeRecord): Promise<RangeRecord[]> {
   const { needsApproval, SJLYID } = await readSource(range)
   const list = await (needsApproval ? rangeApi.GetHistoryLayer : rangeApi.GetLayer)(
     hazardToken(),

@@ -8,10 +8,10 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { refusalReason } from '@/common/script/request'
 import { dayText } from '@/core/dates'
 import { readPosition } from '@/core/degrees'
+import type { Declaration, HazardPoint } from '@/core/records'
 import { kindByName, kindByNameOrSlope } from '@/hazard/kinds'
 import { readSurveyFromPhone, stopIfCodeTaken } from '@/hazard/records'
 import { emptyDeclaration } from '@/hazard/review/records'
-import type { Row } from '@/platform/types'
 import { changedFieldValues } from '@/record/form/changedFields'
 import { outcomeOf, extractRecord, combineRecords, notSentOutcome, refusedOutcome } from '@/record/form/store'
 import type { FormStore, OpenedForm } from '@/record/form/store'
@@ -31,19 +31,19 @@ export interface DeclaredPoint {
 const text = (value: unknown) => String(value ?? '')
 const NOT_READ = '申请没有取到。'
 const SURVEY_NOT_READ = '隐患点信息没有取到。'
-const isWriteOff = ({ STATETYPE }: Row) => STATETYPE === 'D'
+const isWriteOff = ({ STATETYPE }: Declaration) => STATETYPE === 'D'
 
 /**
  * Returns the degrees, minutes and seconds that the form shows. If the record has none, they are computed from its
  * decimal position.
  */
-const degreeFields = ({ LONGITUDE, LATITUDE, orzLongitude, orzLatitude }: Row): Row =>
+const degreeFields = ({ LONGITUDE, LATITUDE, orzLongitude, orzLatitude }: Declaration): Declaration =>
   combineRecords({
     orzLongitude: orzLongitude?.degree ? orzLongitude : D_to_DFM(LONGITUDE, 180),
     orzLatitude: orzLatitude?.degree ? orzLatitude : D_to_DFM(LATITUDE, 90),
   })
 /** Returns all position fields of the declaration for a position in decimal degrees. */
-export function fieldsFromPosition(LONGITUDE: string, LATITUDE: string): Row {
+export function fieldsFromPosition(LONGITUDE: string, LATITUDE: string): Declaration {
   const [x, y] = [D_to_DFM(LONGITUDE, 180), D_to_DFM(LATITUDE, 90)]
   return {
     LONGITUDE,
@@ -57,7 +57,10 @@ export function fieldsFromPosition(LONGITUDE: string, LATITUDE: string): Row {
  * Returns the record as the form edits it: the server's fields, the name of the region, and the degrees that the form
  * shows.
  */
-function declarationToEdit(found: Row, { UNIFIEDCODE, DISASTERTYPE, DISASTERUNITNAME }: DeclaredPoint): Row {
+function declarationToEdit(
+  found: Declaration,
+  { UNIFIEDCODE, DISASTERTYPE, DISASTERUNITNAME }: DeclaredPoint,
+): Declaration {
   const record = { ...emptyDeclaration(), ...found }
   // The user can change the kind of a new point, so the kind in its record may be newer than the page's `DISASTERTYPE`.
   const kind = UNIFIEDCODE ? DISASTERTYPE : record.DISASTERTYPE
@@ -73,7 +76,7 @@ function declarationToEdit(found: Row, { UNIFIEDCODE, DISASTERTYPE, DISASTERUNIT
 }
 
 /** Returns the fields of a point that the map with its ranges needs. */
-export function pointForRangeMap(found: Row): Row {
+export function pointForRangeMap(found: Declaration): HazardPoint {
   const { DISASTERUNITNAME: DISASTERNAME, DISASTERTYPE, LATITUDE, LONGITUDE, SJLY, SJLYID, UNIFIEDCODE } = found
   return { DISASTERNAME, DISASTERTYPE, LATITUDE, LONGITUDE, SJLY, SJLYID, UNIFIEDCODE }
 }
@@ -83,15 +86,15 @@ export function pointForRangeMap(found: Row): Row {
  * without one.
  */
 const defaultPosition = () => systemConfig.mapCenter.map((degree) => Number(degree).toFixed(6))
-const hasPosition = ({ LONGITUDE, LATITUDE }: Row) =>
+const hasPosition = ({ LONGITUDE, LATITUDE }: Declaration) =>
   readPosition(LONGITUDE, LATITUDE) && defaultPosition().join() !== [LONGITUDE, LATITUDE].join()
 /**
  * Returns the position fields for the typed degrees, if the point has no position yet. In a new point, typed degrees
  * also replace a position that was picked on the map or saved before. `{}`: the record keeps its position.
  */
-export function positionUpdateFromDegrees(record: Row, isNew = false): Row {
+export function positionUpdateFromDegrees(record: Declaration, isNew = false): Declaration {
   const { LONGITUDE, LATITUDE } = record
-  const typedPosition = (of: Row) => [
+  const typedPosition = (of: Declaration) => [
     DFM_to_D(extractRecord(of, 'orzLongitude'), 180),
     DFM_to_D(extractRecord(of, 'orzLatitude'), 90),
   ]
@@ -102,17 +105,17 @@ export function positionUpdateFromDegrees(record: Row, isNew = false): Row {
 }
 
 /** Returns the record with the position that the map has to show. `undefined`: the point has no position yet. */
-export function recordWithMapPosition(record: Row, isNew: boolean): Row | undefined {
+export function recordWithMapPosition(record: Declaration, isNew: boolean): Declaration | undefined {
   const positionedRecord = { ...record, ...positionUpdateFromDegrees(record, isNew) }
   return hasPosition(positionedRecord) ? positionedRecord : undefined
 }
 
 /** Returns the record as the server expects it, without the fields that only the form has. */
-export function declarationToSave(record: Row): Row {
+export function declarationToSave(record: Declaration): Declaration {
   const body = Object.fromEntries(Object.entries(record).filter(([field]) => field !== 'place' && !/^orz/.test(field)))
   return { ...body, DISASTERNAME: record.DISASTERUNITNAME }
 }
-const typedDegrees = (record: Row): Row => ({
+const typedDegrees = (record: Declaration): Declaration => ({
   orzLongitude: extractRecord(record, 'orzLongitude'),
   orzLatitude: extractRecord(record, 'orzLatitude'),
 })
@@ -133,17 +136,17 @@ export function createDeclarationStore(
 ): FormStore {
   const { UNIFIEDCODE, DISASTERTYPE, DECLAREID } = point
   /** Whether an existing declaration was saved with the other form: a change instead of a write-off, or the reverse. */
-  const isOfOtherForm = (existing: Row) => isWriteOff(existing) !== isWriteOff({ STATETYPE: table.stateType })
-  const newDeclaration = (id: string, record: Row, stateType: string) => ({
+  const isOfOtherForm = (existing: Declaration) => isWriteOff(existing) !== isWriteOff({ STATETYPE: table.stateType })
+  const newDeclaration = (id: string, record: Declaration, stateType: string) => ({
     record: { ...record, GUID: id, STATETYPE: stateType },
     isNew: true,
   })
   const readSurvey = () =>
     screenApi.GetYHDFormJson(hazardToken(), UNIFIEDCODE, kindByName(DISASTERTYPE)?.tableCode ?? '')
   /** A new declaration of a known point begins with a copy of the point's survey. */
-  function newFromSurvey(id: string, survey: Row | null | undefined): OpenedForm {
+  function newFromSurvey(id: string, survey: Declaration | null | undefined): OpenedForm {
     // Clear the approval status of the survey: the new declaration is not in an approval yet.
-    const copiedFrom: Row = { ...declarationToEdit(survey ?? { UNIFIEDCODE }, point), AUDITSTATUS: '' }
+    const copiedFrom: Declaration = { ...declarationToEdit(survey ?? { UNIFIEDCODE }, point), AUDITSTATUS: '' }
     return {
       ...newDeclaration(id, { ...copiedFrom, OCCURTIME: copiedFrom.OCCURTIME || dayText() }, table.stateType),
       copiedFrom,

@@ -3,11 +3,11 @@
  * draft key. This module moves the drafts of a new point, whose draft key changes. It also adds the user's input to the
  * draft for a colleague's declaration, if the colleague was the first to save the patrol.
  */
-import type { PatrolRecord } from '@/core/records'
+import type { Declaration, Patrol } from '@/core/records'
 import { NEW_POINT_DRAFT_KEY_PREFIX, patrolForm, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 import { findDraftsOfReportedPoint, patrolProgressKey } from '@/hazard/review/unsavedPatrolInput'
 import { kept } from '@/platform/kept'
-import type { Page, Row } from '@/platform/types'
+import type { Page } from '@/platform/types'
 import { draftStorageKey, NEW_RECORD_MARK, photoPathsOf, type Draft } from '@/record/form/draft'
 import { askOnceToRestore, forgetRestoreAnswers, type DraftSummary } from '@/record/form/restoreQuestion'
 import { isSavedElsewhere } from '@/record/form/runningSaves'
@@ -102,8 +102,8 @@ export async function offerToRestoreUnsavedPoint(
  */
 export async function moveNewPointDraftsToTask(
   draftKey: string,
-  listedRecord: Partial<PatrolRecord>,
-  point: Row,
+  listedRecord: Patrol,
+  point: Declaration,
 ): Promise<void> {
   for (const { draftKey: newPointDraftKey, record, drafts } of await findDraftsOfReportedPoint(listedRecord, point)) {
     // The save that got no response sent the record together with the declaration. So store the record as an
@@ -122,7 +122,7 @@ export async function moveNewPointDraftsToTask(
  * Adds input to the draft of the declaration form in this tab. Where the draft already has a value, this value stays,
  * because it is newer.
  */
-export async function addToDeclarationDraft(draftKey: string, tab: string, input: Row): Promise<void> {
+export async function addToDeclarationDraft(draftKey: string, tab: string, input: Declaration): Promise<void> {
   const formName = (tab === WRITE_OFF_TAB ? hxScreen : bgScreen).name!
   const storageKey = draftStorageKey(formName, draftKey)
   const newest = (await findDraftsOfRecord(formName, [draftKey])).at(-1)

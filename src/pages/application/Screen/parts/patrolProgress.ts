@@ -4,12 +4,11 @@
  * app was closed.
  */
 import { reactive } from 'vue'
-import type { PatrolRecord } from '@/core/records'
+import type { Declaration, Patrol } from '@/core/records'
 import { POINT_CHANGED, POINT_WRITTEN_OFF } from '@/core/review'
 import { CHANGE_TAB, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 import { patrolProgressKey } from '@/hazard/review/unsavedPatrolInput'
 import { kept } from '@/platform/kept'
-import type { Row } from '@/platform/types'
 import type { StoredParts, SavableForm } from './savePatrol'
 
 /** Phones have stored this progress, so the names of its fields can't change. */
@@ -17,7 +16,7 @@ export interface PatrolProgress extends StoredParts {
   /** Key of the tab whose form has last saved the declaration. */
   by: string
   /** The user's input in the saved declaration. */
-  typed: Row
+  typed: Declaration
 }
 
 /**
@@ -26,7 +25,7 @@ export interface PatrolProgress extends StoredParts {
  */
 const declarationTabOf = (result: unknown) =>
   ({ [POINT_CHANGED]: CHANGE_TAB, [POINT_WRITTEN_OFF]: WRITE_OFF_TAB })[String(result)] ?? ''
-const progressFromRecord = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Partial<PatrolRecord>): PatrolProgress => ({
+const progressFromRecord = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Patrol): PatrolProgress => ({
   XC_RECORDGUID: GUID,
   DECLAREGUID: GUID && DECLAREGUID,
   ZhdGuid: '',
@@ -40,8 +39,8 @@ const progressFromRecord = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Partia
  */
 export function trackPartsOnServer(
   draftKey: string,
-  listedRecord: Partial<PatrolRecord>,
-  addToDraft: (tab: string, input: Row) => Promise<unknown>,
+  listedRecord: Patrol,
+  addToDraft: (tab: string, input: Declaration) => Promise<unknown>,
 ) {
   const storageKey = patrolProgressKey(draftKey)
   /** The parts that the server has, and the record of a new point that is about to be sent. */
@@ -72,7 +71,7 @@ export function trackPartsOnServer(
      * refers to a colleague's declaration, the user's own input becomes a draft for that declaration, and the stored
      * progress is deleted. Returns whether the keys have changed.
      */
-    async switchToServerRecord(record: Partial<PatrolRecord>): Promise<boolean> {
+    async switchToServerRecord(record: Patrol): Promise<boolean> {
       const { DECLAREGUID } = record
       if (storedParts.XC_RECORDGUID || !DECLAREGUID || storedParts.DECLAREGUID === DECLAREGUID) return false
       if (storedParts.DECLAREGUID) {
@@ -86,7 +85,7 @@ export function trackPartsOnServer(
      * Wraps a declaration form for `savePatrol`. A patrol has two declaration forms, which save to the same
      * declaration. So a form also counts as unsaved if the other form was saved after it.
      */
-    wrapDeclarationForm: (form: SavableForm & { unsavedFields(): Row }, tab: string): SavableForm => ({
+    wrapDeclarationForm: (form: SavableForm & { unsavedFields(): Declaration }, tab: string): SavableForm => ({
       isSaved: () => form.isSaved() && storedParts.by === tab,
       async Savedata(wrapStore) {
         const typed = { ...storedParts.typed, ...form.unsavedFields() }

@@ -20,7 +20,7 @@ import { screenApi } from '@/common/hazard/screenApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
-import type { PatrolRecord } from '@/core/records'
+import type { Declaration, Patrol } from '@/core/records'
 import { comparablePositionOf, stopIfCodeTaken } from '@/hazard/records'
 import type { Row } from '@/platform/types'
 import { findKeyInPages } from '@/record/form/findSent'
@@ -29,7 +29,7 @@ import { declarationToSave, positionUpdateFromDegrees } from './declarationStore
 import type { PatrolToSave } from './savePatrol'
 
 /** Finds the task that the server created for a new point. `false`: there is none. `undefined`: no response. */
-async function findTaskOfNewPoint(declaration: Row, { PROJECTGUID }: Row): Promise<Row | false | undefined> {
+async function findTaskOfNewPoint(declaration: Declaration, { PROJECTGUID }: Row): Promise<Row | false | undefined> {
   const { UNIFIEDCODE, DISASTERUNITNAME: DISASTERNAME } = declaration
   let task: Row = {}
   const found = await findKeyInPages<Row>(
@@ -46,9 +46,9 @@ async function findTaskOfNewPoint(declaration: Row, { PROJECTGUID }: Row): Promi
  * Returns whether a colleague has saved the patrol of this task. Code, name and position can't answer this, because two
  * users at one landslide may save the same ones. `undefined`: no response.
  */
-async function isRecordOfColleague({ XCRECORDGUID }: Row, sentRecord: Row = {}): Promise<boolean | undefined> {
+async function isRecordOfColleague({ XCRECORDGUID }: Row, sentRecord: Patrol = {}): Promise<boolean | undefined> {
   const reply = await user.GetDetail(hazardToken(), XCRECORDGUID)
-  const serverRecord: Row = reply?.Result ?? {}
+  const serverRecord: Patrol = reply?.Result ?? {}
   const people = String(serverRecord.XCPEOPLE ?? '')
   const { RealName, userName } = session.user()
   return reply && !!people && people !== sentRecord.XCPEOPLE && !people.includes(RealName || userName || '')
@@ -100,7 +100,7 @@ export const wrapStoreOfNewDeclaration =
           // will update the record.
           if (existingKey) return notSentOutcome
           const body = {
-            XCRecordDto: patrolRecord as PatrolRecord,
+            XCRecordDto: patrolRecord,
             ...newPointProject!,
             DeclareDto: declarationToSave({ ...declaration, ...position }),
           }

@@ -6,7 +6,7 @@
  */
 import { submitPatrol } from '@/common/hazard/submitPatrol'
 import { signedInUserId } from '@/common/script/sessionExpired'
-import type { Row } from '@/platform/types'
+import type { Patrol } from '@/core/records'
 import { notSentOutcome, type Outcome, type SaveMethod } from '@/record/form/store'
 import { wrapStoreOfNewDeclaration, wrapStoreOfCreatedRecord } from './saveNewPoint'
 
@@ -17,7 +17,7 @@ export interface StoredParts {
   /** Key of the survey record that the server created for the declaration. */
   ZhdGuid: string
   /** Only for a new point: the patrol's record as the latest save has sent it, or was about to send it. */
-  record?: Row
+  record?: Patrol
 }
 
 /** The part of a form that `savePatrol` needs. */

@@ -15,6 +15,7 @@ import { patrolDeclaresNewPoint } from '@/common/hazard/approval'
 import { hazardToken } from '@/common/script/hazardToken'
 import { session } from '@/common/script/session'
 import { NewGuid } from '@/core/ids'
+import type { Patrol } from '@/core/records'
 import { POINT_UNCHANGED } from '@/core/review'
 import { kindByName } from '@/hazard/kinds'
 import { mustEditOnPhone } from '@/hazard/offline/pendingUploads'
@@ -111,9 +112,9 @@ export function useOpenPatrol() {
    * be older than the last save. Returns whether it did. For the first patrol of a task this is not necessary: its forms
    * find the record by the task. `restoresInput`: the new page restores drafts without a question.
    */
-  function reopenAsSaved({ GUID, DECLAREGUID, ISYHDCHANGE }: Row, restoresInput: boolean): boolean {
+  function reopenAsSaved({ GUID, DECLAREGUID, ISYHDCHANGE }: Patrol, restoresInput: boolean): boolean {
     // A record without a result contains the form's default value.
-    const current: Row = { DECLAREGUID, ISYHDCHANGE: Number(ISYHDCHANGE) ? ISYHDCHANGE : query.ISYHDCHANGE }
+    const current: Patrol = { DECLAREGUID, ISYHDCHANGE: Number(ISYHDCHANGE) ? ISYHDCHANGE : query.ISYHDCHANGE }
     const hasSameResult = String(current.ISYHDCHANGE ?? '') === (query.ISYHDCHANGE ?? '')
     // The page may know the declaration from the progress of an earlier save. That declaration may not be in the record
     // yet, so the one in the task list counts, too.
@@ -194,7 +195,7 @@ export function useOpenPatrol() {
       if (!onPhone || (record.DECLAREGUID && !query.DECLAREGUID)) reopenAsSaved(record, hasWaitedForSave || hasInput)
     },
     /** Takes over the keys of a loaded record that the task list did not show yet. */
-    async updateKeysFrom(record: Row): Promise<void> {
+    async updateKeysFrom(record: Patrol): Promise<void> {
       if (await progressTracker.switchToServerRecord(record)) updateOpenedKeys()
     },
   }
