@@ -28,7 +28,7 @@ const SAVED_BY_COLLEAGUE = '评分表已由他人提交'
 /** The marks that were sent by one attempt to save a sheet. */
 export type SentMarks = Pick<MarkingResult, 'missed' | 'seconds'> & { /** Name of the examinee. */ of: string }
 /** Unfinished input that the page of a marking sheet stores on the phone. */
-interface TypedSheet {
+export interface TypedSheet {
   sent?: SentMarks[]
   /** Items that are marked as missed now. The user may have changed them since the last attempt. */
   missed?: string[]

@@ -46,7 +46,7 @@ import { createRetrier } from '@/common/script/retryUntilDone'
 import { user } from '@/common/script/user'
 
 /** A submission as `kept` stores it. So the names of the fields can't change. */
-interface PendingSubmission {
+export interface PendingSubmission {
   /** Key of the patrol's record. */
   record: string
   /** Key of the declaration. */

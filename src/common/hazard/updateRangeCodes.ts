@@ -15,7 +15,7 @@ import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 
 /** A change of a point's code, as `kept` stores it. So the names of the fields can't change. */
-interface CodeChange {
+export interface CodeChange {
   /** The old code. */
   from: string
   /** The new code. */
