@@ -1,4 +1,5 @@
-import { dirname, relative, resolve } from 'node:path'
+import { readdirSync, readFileSync } from 'node:fs'
+import { dirname, join, relative, resolve } from 'node:path'
 import vue from 'eslint-plugin-vue'
 import ts from 'typescript-eslint'
 
@@ -71,6 +72,38 @@ const checkImports = {
   },
 }
 
+/** For each name in capitals the files in which it stands. The back-ends name the fields of records in this way. */
+const filesByField = new Map()
+function readFieldNames() {
+  for (const folder of ['src', 'backend', 'public/hybrid/html/assets'])
+    for (const file of readdirSync(join(root, folder), { recursive: true }))
+      if (/\.(ts|vue|json)$/.test(file) && !file.endsWith('.test.ts')) {
+        const path = join(root, folder, file)
+        for (const name of readFileSync(path, 'utf8').match(/\b[A-Z][A-Z\d_]+\b/g) ?? [])
+          filesByField.set(name, (filesByField.get(name) ?? new Set()).add(path))
+      }
+}
+
+/** Reports a field of a record that no other file names: such a field is misspelt. */
+const checkFieldNames = {
+  meta: { type: 'problem', schema: [] },
+  create(context) {
+    if (!filesByField.size) readFieldNames()
+    const check = (key) => {
+      if (!/^[A-Z][A-Z\d_]+$/.test(key.name)) return
+      const files = filesByField.get(key.name) ?? new Set()
+      if ([...files].every((file) => file === context.filename))
+        context.report({ node: key, message: `No other file names the field ${key.name}: is it misspelt?` })
+    }
+    const visitor = {
+      'MemberExpression[computed=false] > Identifier.property': check,
+      'ObjectPattern > Property[computed=false] > Identifier.key': check,
+    }
+    const { defineTemplateBodyVisitor } = context.sourceCode.parserServices
+    return defineTemplateBodyVisitor ? defineTemplateBodyVisitor(visitor, visitor) : visitor
+  },
+}
+
 const pageHint = 'Actions of a page wait while it is covered and end when it closes: use `const page = usePage()`'
 /** Folders with the code of pages. This code must use `usePage()` instead of the global `pages` and `messages`. */
 const pageFolders = ['src/components', 'src/record', 'src/hazard', 'src/training', 'src/pages']
@@ -81,12 +114,18 @@ export default ts.config(
   ...vue.configs['flat/essential'],
   { files: ['**/*.vue'], languageOptions: { parserOptions: { parser: ts.parser } } },
   {
-    plugins: { house: { rules: { 'import-rules': checkImports } } },
+    plugins: { house: { rules: { 'import-rules': checkImports, 'field-names': checkFieldNames } } },
     rules: {
       'house/import-rules': 'error',
       'vue/multi-word-component-names': 'off',
       '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_' }],
     },
+  },
+  {
+    files: ['src/**'],
+    // The folder `platform` knows no records. Its names in capitals come from the browser and the database.
+    ignores: ['src/platform/**', '**/*.test.ts'],
+    rules: { 'house/field-names': 'error' },
   },
   {
     files: pageFolders.map((folder) => `${folder}/**`),

@@ -111,6 +111,7 @@ export function markClickHandler(event: MapBrowserEvent) {
   const feature = event.map.forEachFeatureAtPixel(event.pixel, (found) => found as Feature)
   const values = feature?.get('values') as MapMarker['values']
   if (!values?.backFun) return
+  // eslint-disable-next-line house/field-names -- the type above defines this field
   const position = values.type === 'MultiPolygon' ? values.GDZB : (feature!.getGeometry() as Point).getCoordinates()
   values.backFun(values.i, position, values.proName)
 }

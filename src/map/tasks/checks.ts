@@ -123,6 +123,7 @@ export const checksListDefinition: TaskList = {
     tint: toCheckStateColour(r.HCZT),
     icon: hazardListIcon(r.DISASTERTYPE),
     // Rows from the phone database have no `RWMC`: show the name of the hazard point.
+    // eslint-disable-next-line house/field-names -- only real back-ends send this field, not the stand-in
     title: r.RWMC || r.DISASTERUNITNAME,
     lines: [
       ['地理位置：', r.LOCATION],
