@@ -128,6 +128,15 @@ export default ts.config(
     rules: { 'house/field-names': 'error' },
   },
   {
+    // A save with a forgotten `await` would report success too early.
+    files: ['src/**/*.ts', 'src/**/*.vue'],
+    ignores: ['**/*.test.ts'],
+    languageOptions: {
+      parserOptions: { projectService: true, tsconfigRootDir: root, extraFileExtensions: ['.vue'] },
+    },
+    rules: { '@typescript-eslint/no-floating-promises': 'error' },
+  },
+  {
     files: pageFolders.map((folder) => `${folder}/**`),
     rules: {
       'no-restricted-imports': [

@@ -28,7 +28,7 @@ export function usePagedList<T, Q extends object = Record<string, never>>(
 
   // Don't load again if the component has already called `restart`, for example after it set the filter.
   onMounted(() => {
-    if (!list.restartCount) list.restart()
+    if (!list.restartCount) void list.restart()
   })
   const { reloadOn = [], reloadOnShow } = source
   if (!reloadOn.length && !reloadOnShow) return list

@@ -120,7 +120,7 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
     const storeList = () => storePendingAttachments(storageKey, attachments.toPendingAttachments(remaining()))
     activeListWriters.add(storeList)
     activeLists.set(storageKey, chosen)
-    storeList()
+    void storeList()
     const send = () => sendToRecord(recordKey, uploadable, storageKey)
     const done = await (canAsk
       ? retryUntilSent(send, () => (canContinueLater() ? LATER_QUESTION : retryAttachmentsQuestion()))

@@ -69,7 +69,7 @@ export function showFailureAfterLeaving(
     isExpired && outcome.noResponse
       ? `“${name}”${status}：登录已失效。${next}`
       : failureTextAfterLeaving(name, outcome, words, isStorageFull, isDeleted)
-  notifyUser(text, isExpired)
+  void notifyUser(text, isExpired)
   return true
 }
 
