@@ -183,6 +183,30 @@ test('the page for map downloads keeps its zoom when the user switches from the 
   await expect(scale).toHaveText('50 km')
 })
 
+test('the page for map downloads offers levels that fit the area, but keeps a last level that the user has typed', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('field')
+  await app.open('pages/user/myTodo/myTodo')
+  await openDownload(page)
+  const lastLevel = download(page).getByLabel('结束级')
+  const type = async (name: string, value: string) => {
+    await download(page).getByLabel(name, { exact: true }).fill(value)
+    await download(page).getByLabel(name, { exact: true }).blur()
+  }
+  await expect(lastLevel).toHaveValue('4')
+  await button(page, '行政区划').click()
+  await button(page, '确认').click()
+  await expect(lastLevel).toHaveValue('13')
+  await expect(download(page).getByText('约 31 MB，16 分钟')).toBeVisible()
+  await type('北', '30.2')
+  await expect(lastLevel).toHaveValue('15')
+  await type('结束级', '9')
+  await type('北', '30.4')
+  await expect(lastLevel).toHaveValue('9')
+})
+
 test('a double tap sets only one corner of the map area to download, not two corners', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/hazardMap/hazardMap')
@@ -201,6 +225,7 @@ test('a double tap sets only one corner of the map area to download, not two cor
   await page.touchscreen.tap(260, 420)
   const value = async (side: string) => Number(await download(page).getByLabel(side, { exact: true }).inputValue())
   await expect.poll(async () => (await value('北')) - (await value('南'))).toBeGreaterThan(0.5)
+  await expect.poll(() => value('结束级')).toBeGreaterThan(4)
 })
 
 test('the back key stops a running map download', async ({ page, app, server }) => {

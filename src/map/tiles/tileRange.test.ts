@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import { WORLD } from './layers'
 import {
   countTiles,
+  findLastLevelToOffer,
   getColFromLongitude,
   getRowFromLatitude,
   toStoredTileFileName,
@@ -17,6 +18,16 @@ it('`countTiles` returns the number of tiles that `tilesIn` lists', () => {
   ])
   expect([1, 2, 3, 4].map((z) => countTiles(WORLD, z, z))).toEqual([2, 8, 32, 128])
   expect([...tilesIn(WORLD, 1, 4)]).toHaveLength(countTiles(WORLD, 1, 4))
+})
+
+it.each([
+  { area: 'a valley', bounds: [31.02, 30.98, 103.6, 103.64], firstLevel: 1, lastLevel: 15 },
+  { area: 'a city', bounds: [31.44, 30.09, 102.99, 104.9], firstLevel: 1, lastLevel: 13 },
+  { area: 'a large province', bounds: [34.32, 26.05, 97.35, 108.55], firstLevel: 1, lastLevel: 10 },
+  { area: 'a large province in detail', bounds: [34.32, 26.05, 97.35, 108.55], firstLevel: 14, lastLevel: 14 },
+] as const)('$area from level $firstLevel gets levels up to $lastLevel', ({ bounds, firstLevel, lastLevel }) => {
+  const [north, south, west, east] = bounds
+  expect(findLastLevelToOffer({ north, south, west, east }, firstLevel)).toBe(lastLevel)
 })
 
 it('a position on the line between two tiles belongs to the western or northern tile', () => {

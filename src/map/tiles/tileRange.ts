@@ -40,6 +40,22 @@ export function countTiles(bounds: Bounds, first: number, last: number): number 
   return count
 }
 
+/** The highest level that the app offers by itself: it shows villages. */
+const MAX_OFFERED_LEVEL = 15
+/** Tiles are downloaded one after the other, so more of them would take too long. */
+const MAX_OFFERED_TILES = 6000
+
+/**
+ * Returns the last level to offer for an area. `firstLevel` stays as it is, so the result is never lower, even if this
+ * level alone has too many tiles.
+ */
+export function findLastLevelToOffer(bounds: Bounds, firstLevel: number): number {
+  let level = firstLevel
+  // Each position has two tiles: the base tile and the tile with its labels.
+  while (level < MAX_OFFERED_LEVEL && 2 * countTiles(bounds, firstLevel, level + 1) <= MAX_OFFERED_TILES) level++
+  return level
+}
+
 /** Returns the folder for a row of tiles. `toStoredTileFileName` returns the name of the tile's file in this folder. */
 export const toStoredRowFolder = ({ z, row }: TilePosition) => `${z}/${padTileNumber(row)}`
 export const toStoredTileFileName = ({ row, column }: TilePosition) =>
