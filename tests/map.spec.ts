@@ -74,6 +74,20 @@ test('the map for picking a position returns the last position that the user tap
   expect(await picked()).toEqual(shown.map((degrees) => degrees.toFixed(6)))
 })
 
+test('the map for picking a position opens on the area of the user, or on the position of the record', async ({
+  page,
+}) => {
+  const preload = { areaExtend: '102,27.6,102.6,28.2' }
+  for (const [extras, centre] of [
+    [{ preload }, [102.3, 27.9]],
+    [{ preload, at: [103.6, 31] }, [103.6, 31]],
+  ] as const) {
+    const frame = await openMap(page, 'mapSelect', 'mapSelectId', extras)
+    const shown = await frame.evaluate(() => window.map.getView().getCenter()!)
+    expect(shown.map((degrees) => Number(degrees.toFixed(4)))).toEqual(centre)
+  }
+})
+
 test('the "定位" (locate) button centres the map on the current position of the phone, and selects this position', async ({
   page,
   context,
