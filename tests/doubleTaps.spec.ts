@@ -44,6 +44,16 @@ const PAGES: [title: string, open: (page: Page, app: App, server: StandIn) => Pr
     },
   ],
   [
+    'a row of the downloads selects the row, and does not clear the selection again',
+    async (page, app) => {
+      await app.signIn('field')
+      await app.open(`${APP}/downLoad/downLoad`)
+      await doubleTap(page, top(page).getByRole('listitem').first().getByText('地理位置：'))
+      await expect(top(page).locator('.action-bar')).toContainText('已选 1 /')
+      await expect(top(page).getByRole('listitem').first().getByRole('checkbox')).toBeChecked()
+    },
+  ],
+  [
     'the button 继续上传 continues the upload, and does not stop it again',
     async (page, app, server) => {
       await app.signIn('field')
