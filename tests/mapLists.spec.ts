@@ -467,6 +467,25 @@ test('if the user moves the map while the list is loading, the loaded rows do no
   await expect.poll(centre).not.toBe(position)
 })
 
+test('a tap on a row does not enlarge the markers on their way from far above', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open(TODO)
+  await expect(rows(page).first()).toBeVisible()
+  await hears(page)
+  const inMap = <T>(read: () => T) => frame(page).locator('body:has(.ol-viewport)').evaluate(read)
+  await inMap(() => {
+    const { map } = window as unknown as MapWindow
+    const zooms = new Set<number>()
+    map.on('postrender', () => void zooms.add(map.getView().getZoom()!))
+    Object.assign(window, { zooms })
+  })
+  await rows(page).first().getByText('地理位置：').click()
+  const zooms = () => inMap(() => [...(window as unknown as { zooms: Set<number> }).zooms])
+  await expect.poll(zooms).toContain(8)
+  // A flight would draw many levels between these two.
+  expect((await zooms()).filter((zoom) => zoom > 4 && zoom < 8)).toEqual([])
+})
+
 test('a double tap that opens the collapsed list does not press a button in the list', async ({ page, app }) => {
   // Use a screen height at which a button of the first row appears under the finger.
   await page.setViewportSize({ width: 360, height: 680 })

@@ -114,7 +114,17 @@ export function createMapOperations(
   /** Without a zoom in `options`, the map keeps its zoom. */
   const centerTo = (at: Position, options?: FitOptions) =>
     fit(boundingExtent([toNumbers(at)]), { minResolution: view.getResolution(), ...options })
-  const moveTo = (at: Position) => centerTo(at, { minResolution: view.getResolutionForZoom(8), duration: 1000 })
+  /**
+   * Moves the map to a position. From far above, jumps instead of flying, because the flight would enlarge the image of
+   * all markers.
+   */
+  function moveTo(at: Position) {
+    const minResolution = view.getResolutionForZoom(8)
+    const isFarAbove = view.getResolution()! > 2 * minResolution
+    // A running animation would move the map away again after the jump.
+    if (isFarAbove) view.cancelAnimations()
+    centerTo(at, { minResolution, duration: isFarAbove ? undefined : 1000 })
+  }
   const removeMarkWave = () => void (pulse.hidden = true)
   const clearCircle = () => {
     if (vectorCircle) map.removeLayer(vectorCircle)
