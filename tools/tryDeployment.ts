@@ -87,7 +87,15 @@ try {
   ])
 
   const status = (path: string) => page.evaluate(async (path) => (await fetch(path)).status, path)
-  expect(await status('/tiles/DataServer?T=vec_c&L=3&X=6&Y=1&tk=-')).toBe(200)
+  const keyedTiles = [
+    '/tiles/DataServer?T=vec_c&L=3&X=6&Y=1&tk=-',
+    '/tiles/vec_c/wmts?LAYER=vec&TileMatrix=3&TileRow=1&TileCol=6&tk=-',
+  ]
+  for (const tile of keyedTiles) {
+    expect(await status(tile)).toBe(200)
+    // Requests outside a page lack the header `Sec-Fetch-Site`, like those of old browsers.
+    expect((await page.request.get(origin + tile)).status()).toBe(200)
+  }
   expect(await status('/Vorandel.Server/Service/DOM/dom.ashx?T=x&L=0&X=0008&Y=0003')).toBe(200)
   const socket = (url: string) =>
     new Promise<boolean>((done) => {
@@ -147,6 +155,10 @@ try {
     document.body.append(Object.assign(document.createElement('iframe'), { src: origin }))
   }, origin)
   await expect.poll(() => page.frames()[1]?.url()).toMatch(/^chrome-error:/)
+
+  // Check that another site can't use the tile key.
+  const canShow = (src: string) => page.evaluate((src) => Object.assign(new Image(), { src }).decode(), src)
+  for (const tile of keyedTiles) await expect(canShow(origin + tile)).rejects.toThrow('EncodingError')
 
   // Stop the back-end, so that the next request fails. nginx logs this failure, but must not log the query, which can
   // contain a password.
