@@ -1,6 +1,6 @@
-import { execFileSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, readdirSync, statSync } from 'node:fs'
+import { existsSync, readFileSync, readdirSync, rmSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { VantResolver } from '@vant/auto-import-resolver'
 import vue from '@vitejs/plugin-vue'
@@ -36,25 +36,34 @@ const harnessPages =
       )
     : {}
 
-// Generates the initial phone database, which is not in the repository.
-const shippedDatabase = {
+const PHONE_DATABASE = 'static/res/uni_name.db'
+let phoneDatabase: Buffer
+/**
+ * Makes the initial phone database, which is not in the repository. Each build makes its own: with the data of the
+ * stand-in for the demo and the tests, otherwise with the data of the deployment.
+ */
+const shippedDatabase: Plugin = {
   name: 'shipped-database',
   apply: () => !process.env.VITEST,
-  buildStart() {
-    const sources = [
-      'tools/shippedDatabase.ts',
-      'src/common/script/db/tableDefinitions.ts',
-      'backend/seed/dictionaries.ts',
-      'backend/seed/hazards.ts',
-      'backend/seed/records.ts',
-      'package-lock.json',
-    ]
-    const builtAt = statSync(fromRoot('public/static/res/uni_name.db'), { throwIfNoEntry: false })?.mtimeMs ?? 0
-    if (sources.every((source) => statSync(fromRoot(source)).mtimeMs < builtAt)) return
-    execFileSync(process.execPath, ['--import', 'tsx', 'tools/shippedDatabase.ts'], {
-      cwd: fromRoot('.'),
-      stdio: 'inherit',
-    })
+  // Make the database before the build starts: after a failure in a later hook, Vite would still write `sw.js`.
+  configResolved({ command }) {
+    const isDemo = process.env.QELVORA_DEMO || command === 'serve'
+    // If this build fails, no earlier build may remain that could be taken for this one.
+    if (!isDemo && existsSync(fromRoot(outDir)))
+      for (const name of readdirSync(fromRoot(outDir))) rmSync(fromRoot(`${outDir}/${name}`), { recursive: true })
+    const { status, stdout } = spawnSync(
+      process.execPath,
+      ['--import', 'tsx', 'tools/shippedDatabase.ts', ...(isDemo ? [] : ['deploy/data'])],
+      { cwd: fromRoot('.'), stdio: ['ignore', 'pipe', 'inherit'], maxBuffer: Infinity },
+    )
+    if (status !== 0) throw new Error('The initial phone database could not be made; see above.')
+    phoneDatabase = stdout
+  },
+  configureServer(server) {
+    server.middlewares.use(`/${PHONE_DATABASE}`, (_, response) => response.end(phoneDatabase))
+  },
+  generateBundle() {
+    this.emitFile({ type: 'asset', fileName: PHONE_DATABASE, source: phoneDatabase })
   },
 }
 

@@ -11,7 +11,7 @@ const firstPort = Number(process.env.PORT || 8080)
 const host = process.env.QELVORA_HOST?.trim() || undefined
 
 async function client(): Promise<Options> {
-  if (process.argv[2] !== 'dev') return { dist: `${root}/dist` }
+  if (process.argv[2] !== 'dev') return { dist: `${root}/dist-demo` }
   const vite = await import('vite')
   // Vite reports source changes to the browser over a connection of its own, which other machines can use by default.
   // Allow that only if QELVORA_HOST is set.

@@ -48,7 +48,7 @@ test('the app loads only a few small files before the user can sign in', async (
   // Use the production build: in the build for tests, the test pages share code with the app.
   const root = join(import.meta.dirname, '..')
   execFileSync(process.execPath, [join(root, 'tools/build.js')])
-  const server = await createServer({ dist: join(root, 'dist') })
+  const server = await createServer({ dist: join(root, 'dist-demo') })
   try {
     await page.goto(server.origin, { waitUntil: 'commit' })
     const first = await files(page, 0, await waitFor(page, 'input[placeholder="请输入用户名或手机号"]'))

@@ -1,4 +1,7 @@
-/* Builds the client if its sources have changed since the last build: `node tools/build.js [test | bench]`. */
+/*
+ * Builds the client for the stand-in if its sources have changed since the last build: `node tools/build.js [test |
+ * bench]`. `npm run build` makes the build of a deployment.
+ */
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs'
@@ -21,8 +24,7 @@ const sources = [
 function* files(path) {
   if (!existsSync(path)) return
   if (statSync(path).isFile()) yield path
-  // Leave out the initial phone database, which the build itself generates.
-  else for (const name of readdirSync(path).sort()) if (!name.endsWith('.db')) yield* files(join(path, name))
+  else for (const name of readdirSync(path).sort()) yield* files(join(path, name))
 }
 
 function fingerprint(list) {
@@ -37,7 +39,8 @@ function fingerprint(list) {
  * @param {string} [purpose] 'test' and 'bench' add the test pages. 'test' also enables Vue's development checks.
  */
 export function build(purpose) {
-  const dist = purpose ? `dist-${purpose}` : 'dist'
+  // Never build into dist/, which contains the build of a deployment.
+  const dist = `dist-${purpose || 'demo'}`
   const mark = join(root, dist, '.sources')
   const now = fingerprint(purpose ? [...sources, 'tests/harness'] : sources)
   if (existsSync(mark) && readFileSync(mark, 'utf8') === now) return true
@@ -51,6 +54,7 @@ export function build(purpose) {
       env: {
         ...process.env,
         QELVORA_DIST: dist,
+        QELVORA_DEMO: '1',
         NODE_ENV: purpose === 'test' ? 'development' : 'production',
         QELVORA_HARNESS: purpose ? '1' : '',
       },

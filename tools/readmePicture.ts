@@ -13,7 +13,7 @@ import { signInAgain } from '../tests/forms'
 
 const root = join(import.meta.dirname, '..')
 execFileSync(process.execPath, [join(root, 'tools/build.js')], { stdio: 'inherit' })
-const server = await createServer({ dist: join(root, 'dist') })
+const server = await createServer({ dist: join(root, 'dist-demo') })
 const { launchOptions, ...phone } = config.use!
 const browser = await chromium.launch(launchOptions)
 

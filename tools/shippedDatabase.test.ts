@@ -1,30 +1,34 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { expect, test } from 'vitest'
 
-/** Builds the database file in the given time zone, with the clock `days` ahead. */
-function buildDatabase(file: string, TZ: string, days: number): Buffer {
+/**
+ * Makes the database in the given time zone, with the clock `days` ahead. `folder`: the data of a deployment, instead
+ * of the data of the stand-in.
+ */
+function makeDatabase(TZ: string, days: number, ...folder: string[]): Buffer {
   const clock = `const { now } = Date
     globalThis.Date = class extends Date {
       constructor(...of) { super(...(of.length ? of : [Date.now()])) }
       static now = () => now() + ${days * 86_400_000}
     }`
   const imports = [`data:text/javascript,${encodeURIComponent(clock)}`, 'tsx'].flatMap((module) => ['--import', module])
-  const target = pathToFileURL(file).href
-  execFileSync(process.execPath, [...imports, 'tools/shippedDatabase.ts', target], { env: { ...process.env, TZ } })
-  return readFileSync(file)
+  return execFileSync(process.execPath, [...imports, 'tools/shippedDatabase.ts', ...folder], {
+    env: { ...process.env, TZ },
+    maxBuffer: Infinity,
+    stdio: 'pipe',
+  })
 }
 
-test('the initial phone database has the same content whenever and wherever it is built', () => {
-  const folder = mkdtempSync(join(tmpdir(), 'shipped-'))
-  try {
-    const reference = buildDatabase(join(folder, 'here.db'), 'Asia/Shanghai', 0)
-    expect(reference.length).toBeGreaterThan(1_000_000)
-    expect(buildDatabase(join(folder, 'there.db'), 'America/New_York', 400).equals(reference)).toBe(true)
-  } finally {
-    rmSync(folder, { recursive: true })
-  }
+const DEMO_POINT = '510181010001'
+
+test('the phone database of the demo has the same content whenever and wherever it is built', () => {
+  const reference = makeDatabase('Asia/Shanghai', 0)
+  expect(reference.includes(DEMO_POINT)).toBe(true)
+  expect(makeDatabase('America/New_York', 400).equals(reference)).toBe(true)
+}, 120_000)
+
+test('a deployment without data gets the code lists of the demo, but not its hazard points', () => {
+  const database = makeDatabase('Asia/Shanghai', 0, 'no-such-folder')
+  expect(database.includes('特大型')).toBe(true)
+  expect(database.includes(DEMO_POINT)).toBe(false)
 }, 120_000)

@@ -1,9 +1,10 @@
 /*
- * Makes the initial phone database, which phones download for offline work. It contains the administrative divisions
- * down to the towns, the code lists of the hazard side, and the known hazard points. The build runs this script if the
- * file is missing or older than its sources.
+ * Makes the initial phone database, which phones download for offline work, and writes it to the standard output. It
+ * contains the administrative divisions down to the towns, the code lists of the hazard side, and the known hazard
+ * points. With a folder as its argument, the script reads the lists and points of a deployment from that folder.
+ * Without an argument, it takes those of the stand-in.
  */
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
 import { hazardDictionaries } from '../backend/seed/dictionaries'
 import { findDivisionsBelow, type Division } from '../backend/families/regions'
@@ -15,11 +16,33 @@ import {
   tableDefinitions,
   tablesExceptUser,
 } from '../src/common/script/db/tableDefinitions'
+import { readDeploymentData } from './deploymentData'
+
+type CodeLists = Record<string, Record<string, string | null>>
+function readData(folder: string | undefined): { codeLists: CodeLists; points: object[] } {
+  if (folder && existsSync(folder)) return readDeploymentData(folder)
+  if (folder) {
+    console.error(`There is no folder ${folder}: the app gets the code lists of the demo, and no hazard points.`)
+    return { codeLists: hazardDictionaries, points: [] }
+  }
+  const store = new Store()
+  seedHazards(store)
+  return { codeLists: hazardDictionaries, points: store.rows('HAZARDBASICINFO') }
+}
+let data
+try {
+  data = readData(process.argv[2])
+} catch (error) {
+  console.error((error as Error).message)
+  process.exit(1)
+}
+const { codeLists, points } = data
 
 const sqlite3 = await sqlite3InitModule()
 const db = new sqlite3.oo1.DB(':memory:')
 
-function insertRows(table: string, rows: string[][]): void {
+function insertRows(table: string, rows: (string | null)[][]): void {
+  if (!rows.length) return
   const insert = db.prepare(`insert into ${table} values (${rows[0].map(() => '?').join()})`)
   for (const row of rows) insert.bind(row).stepReset()
   insert.finalize()
@@ -44,16 +67,14 @@ insertRows(
 db.exec(`create table BASE_DATAITEM (F_ITEMID varchar(255) primary key, F_ITEMCODE varchar(255));
   create table BASE_DATAITEMDETAIL (F_ITEMID varchar(255), F_ITEMVALUE varchar(255), F_ITEMNAME varchar(255));
   create index BASE_DATAITEMDETAIL_ITEM on BASE_DATAITEMDETAIL (F_ITEMID)`)
-const codeLists = Object.keys(hazardDictionaries)
+const listNames = Object.keys(codeLists)
 insertRows(
   'BASE_DATAITEM',
-  codeLists.map((code, i) => [String(i + 1), code]),
+  listNames.map((code, i) => [String(i + 1), code]),
 )
 insertRows(
   'BASE_DATAITEMDETAIL',
-  codeLists.flatMap((code, i) =>
-    Object.entries(hazardDictionaries[code]).map(([value, name]) => [String(i + 1), value, name]),
-  ),
+  listNames.flatMap((code, i) => Object.entries(codeLists[code]).map(([value, name]) => [String(i + 1), value, name])),
 )
 
 // Add the empty tables for the user's records, so that the app doesn't have to create them at its first start.
@@ -63,11 +84,9 @@ for (const { name, DTO } of tablesExceptUser)
 const columns = Object.keys(tableDefinitions.tbl_hazardbasicinfo_history.DTO)
 db.exec(`${createTableStatement('tbl_hazardbasicinfo', tableDefinitions.tbl_hazardbasicinfo_history.DTO, false)};
   create index tbl_hazardbasicinfo_code on tbl_hazardbasicinfo (UNIFIEDCODE)`)
-const store = new Store()
-seedHazards(store)
 insertRows(
   'tbl_hazardbasicinfo',
-  store.rows('HAZARDBASICINFO').map((point) => {
+  points.map((point) => {
     const row = { ...point, ISUPLOAD: '2', DATASTATUS: '4' }
     return columns.map((column) => String(row[column as keyof typeof row] ?? ''))
   }),
@@ -76,8 +95,4 @@ insertRows(
 // Create this table last. The app reads its row to find out whether the file is complete.
 db.exec(`create table shipped_complete (whole); insert into shipped_complete values (1); commit`)
 
-const file = new URL(process.argv[2] ?? '../public/static/res/uni_name.db', import.meta.url)
-const partFile = new URL(`${file.href}.${process.pid}.part`)
-mkdirSync(new URL('.', file), { recursive: true })
-writeFileSync(partFile, sqlite3.capi.sqlite3_js_db_export(db.pointer!))
-renameSync(partFile, file)
+process.stdout.write(sqlite3.capi.sqlite3_js_db_export(db.pointer!))

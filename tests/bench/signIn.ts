@@ -28,7 +28,7 @@ const signIn: Measure = async ({ open, report }) => {
   // Use the production build: in the build for tests, the test pages share code with the app.
   const root = join(import.meta.dirname, '../..')
   execFileSync(process.execPath, [join(root, 'tools/build.js')], { stdio: ['ignore', 'ignore', 'inherit'] })
-  const server = await createServer({ dist: join(root, 'dist') })
+  const server = await createServer({ dist: join(root, 'dist-demo') })
   try {
     for (const network of [undefined, slow]) {
       let first = { files: 0, KB: 0 }
