@@ -37,7 +37,7 @@ const harnessPages =
     : {}
 
 const PHONE_DATABASE = 'static/res/uni_name.db'
-let phoneDatabase: Buffer
+let phoneDatabase: Buffer | undefined
 /**
  * Makes the initial phone database, which is not in the repository. Each build makes its own: with the data of the
  * stand-in for the demo and the tests, otherwise with the data of the deployment.
@@ -46,7 +46,9 @@ const shippedDatabase: Plugin = {
   name: 'shipped-database',
   apply: () => !process.env.VITEST,
   // Make the database before the build starts: after a failure in a later hook, Vite would still write `sw.js`.
-  configResolved({ command }) {
+  configResolved({ command, build }) {
+    // A build that leaves out the files of `public/` needs no database, either.
+    if (!build.copyPublicDir) return
     const isDemo = process.env.QELVORA_DEMO || command === 'serve'
     // If this build fails, no earlier build may remain that could be taken for this one.
     if (!isDemo && existsSync(fromRoot(outDir)))
@@ -63,7 +65,7 @@ const shippedDatabase: Plugin = {
     server.middlewares.use(`/${PHONE_DATABASE}`, (_, response) => response.end(phoneDatabase))
   },
   generateBundle() {
-    this.emitFile({ type: 'asset', fileName: PHONE_DATABASE, source: phoneDatabase })
+    if (phoneDatabase) this.emitFile({ type: 'asset', fileName: PHONE_DATABASE, source: phoneDatabase })
   },
 }
 
