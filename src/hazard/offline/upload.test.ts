@@ -111,6 +111,7 @@ vi.mock('@/common/hazard/rangeApi', () => ({
 
 const { hazardBasicInfoApi } = await import('@/common/hazard/hazardBasicInfoApi')
 const { hazardFormApi } = await import('@/common/hazard/hazardFormApi')
+const { regionCodeApi } = await import('@/common/script/regionCodeApi')
 const { hcApi } = await import('@/common/hazard/hcApi')
 const { database } = await import('@/platform/db')
 const { files: phoneFiles } = await import('@/platform/files')
@@ -664,6 +665,14 @@ it('if colleagues have declared points with the code of a new point and with the
   const answerYes = (question: Question) => question.type === 'yesNo' && question.answer(true)
   expect(await upload(answerYes)).toMatchObject({ sent: 1, notices: [{ text: '统一编号改为 510181010003' }] })
   expect(save.mock.lastCall![2]).toMatchObject({ UNIFIEDCODE: '510181010003' })
+})
+
+it('if the server calls every code taken, the upload of a new point stops and tells the user', async () => {
+  const isRepeated = vi.spyOn(regionCodeApi, 'IsRepeatedUNIFIEDCODE').mockResolvedValue(reply(1) as never)
+  onTestFinished(() => void vi.restoreAllMocks())
+  await localRecords.save('tbl_landslip_history', { GUID: 'u', UNIFIEDCODE: '510181010001', DISASTERUNITNAME: '大坪' })
+  expect(await upload()).toMatchObject({ sent: 0, troubles: [expect.stringContaining('请联系管理员')] })
+  expect(isRepeated.mock.calls.length).toBeLessThan(100)
 })
 
 it('if an upload changes the key of a record, photos that are added later under the old key get the new key', async () => {

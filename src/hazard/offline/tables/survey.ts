@@ -36,6 +36,9 @@ const LISTED = 'tbl_hazardbasicinfo_history'
  */
 const PROJECT_SOURCE = '3'
 
+/** How many codes an upload tries for a point. If all of them are taken, the server probably calls every code taken. */
+const MAX_CODES_TO_TRY = 50
+
 /**
  * Returns the next free code on the server. If a point on this phone already has that code, returns the code after the
  * highest code on the phone.
@@ -48,7 +51,9 @@ async function findFreeCode(kind: HazardKind, county: string): Promise<string> {
   const localCodes = (await readRowsOrThrow(sql, [ofKind])).map(({ UNIFIEDCODE }) => UNIFIEDCODE)
   let code = ofKind + padSerial(next.Result)
   // The server may propose the code of a declared point.
-  while (localCodes.includes(code) || (await isCodeTaken(code))) {
+  for (let tries = 1; localCodes.includes(code) || (await isCodeTaken(code)); tries++) {
+    if (tries === MAX_CODES_TO_TRY)
+      throw new UploadError(`统一编号已被其他灾害点使用，到 ${code} 为止的新编号也都被占用，请联系管理员`)
     localCodes.push(code)
     const serial = findNextFreeSerial(localCodes)
     if (!serial) throw new UploadError('该区县的顺序号已用完')
