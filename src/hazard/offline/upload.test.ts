@@ -770,27 +770,34 @@ it('a photo of an unchanged point is not uploaded while the point is under appro
   expect(save).not.toHaveBeenCalled()
 })
 
-it('a photo of an unchanged point reaches the point, even if an approval begins after a first upload has failed', async () => {
-  const surveys = kindByName('滑坡')!.localTable
-  const point = { AUDITSTATUS: '0' }
-  const save = vi.spyOn(hazardFormApi, 'SaveDCXMDataFormDC').mockResolvedValue(saveReply('k,other') as never)
-  vi.spyOn(hazardFormApi, 'GetDZJson').mockResolvedValue(reply({ UNIFIEDCODE: 'c', F_DCXMID: 'k' }) as never)
-  vi.spyOn(hazardBasicInfoApi, 'GetEntityByUNIFIEDCODE').mockResolvedValue(reply({ resultdata: point }) as never)
-  onTestFinished(() => void vi.restoreAllMocks())
-  await countUploadItems()
-  await database.batch([
-    insertStatement(surveys, { GUID: 'v', UNIFIEDCODE: 'c', SJLY: '3', SJLYID: 'k', ISUPLOAD: '1' }),
-    markDownloadedStatement(surveys, 'v'),
-    insertMediaStatement(MEDIA_CATEGORIES[1]!, 'v', SURVEY_MEDIA_TYPE, { path: '1', ext: 'jpg', fileName: '1' }),
-  ])
-  server.refused = '1'
-  expect((await upload()).troubles).toEqual(['服务器没有接收文件：1'])
-  point.AUDITSTATUS = '3'
-  server.refused = ''
-  expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
-  expect(server.files).toEqual(['1 of k', '1 of other'])
-  expect(save).toHaveBeenCalledOnce()
-})
+it.each([
+  ['does not know the keys of its records yet', 1, []],
+  ['knows the keys of its records', 0, [saveMetadataStatement(SAVED_KEYS_TYPE, 'v', ['k', 'other'])]],
+])(
+  'a photo of an unchanged point reaches the point, even if an approval begins after a first upload has failed: the phone %s',
+  async (_, saves, metadata) => {
+    const surveys = kindByName('滑坡')!.localTable
+    const point = { AUDITSTATUS: '0' }
+    const save = vi.spyOn(hazardFormApi, 'SaveDCXMDataFormDC').mockResolvedValue(saveReply('k,other') as never)
+    vi.spyOn(hazardFormApi, 'GetDZJson').mockResolvedValue(reply({ UNIFIEDCODE: 'c', F_DCXMID: 'k' }) as never)
+    vi.spyOn(hazardBasicInfoApi, 'GetEntityByUNIFIEDCODE').mockResolvedValue(reply({ resultdata: point }) as never)
+    onTestFinished(() => void vi.restoreAllMocks())
+    await countUploadItems()
+    await database.batch([
+      insertStatement(surveys, { GUID: 'v', UNIFIEDCODE: 'c', SJLY: '3', SJLYID: 'k', ISUPLOAD: '1' }),
+      markDownloadedStatement(surveys, 'v'),
+      insertMediaStatement(MEDIA_CATEGORIES[1]!, 'v', SURVEY_MEDIA_TYPE, { path: '1', ext: 'jpg', fileName: '1' }),
+      ...metadata,
+    ])
+    server.refused = '1'
+    expect((await upload()).troubles).toEqual(['服务器没有接收文件：1'])
+    point.AUDITSTATUS = '3'
+    server.refused = ''
+    expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
+    expect(server.files).toEqual(['1 of k', '1 of other'])
+    expect(save).toHaveBeenCalledTimes(saves)
+  },
+)
 
 const landslides = 'tbl_landslip_history'
 const uploadedPoint = { UNIFIEDCODE: 'c', SJLY: '3', SJLYID: 'w' }

@@ -172,16 +172,19 @@ async function needsKeysFromServer({ uploadTable, guid, wasOnServer }: RowToUplo
 }
 
 // ---- Files
-/** Saves the server version again, without a change, if the phone doesn't know yet which records get the files. */
+/**
+ * Saves the server version again, without a change, if the phone doesn't know yet which records get the files. Also
+ * notes that files are pending.
+ */
 async function fetchKeysForFiles(row: RowToUpload): Promise<void> {
   const { uploadTable, guid } = row
-  if (!(await needsKeysFromServer(row))) return
-  const { key, serverVersion } = await uploadTable.findOnServer(row)
-  const { keys } = await uploadTable.saveOnServer(key, serverVersion!, row, serverVersion)
-  await runStatementsOrThrow(
-    saveMetadataStatement(SAVED_KEYS_TYPE, guid, keys),
-    saveMetadataStatement(FILES_PENDING_TYPE, guid, true),
-  )
+  const statements = [saveMetadataStatement(FILES_PENDING_TYPE, guid, true)]
+  if (await needsKeysFromServer(row)) {
+    const { key, serverVersion } = await uploadTable.findOnServer(row)
+    const { keys } = await uploadTable.saveOnServer(key, serverVersion!, row, serverVersion)
+    statements.push(saveMetadataStatement(SAVED_KEYS_TYPE, guid, keys))
+  }
+  await runStatementsOrThrow(...statements)
 }
 
 /** Uploads the pending files of a row whose record is on the server. `guid`: the current `GUID` of the row. */
