@@ -125,6 +125,22 @@ test('an old list does not hide the opinion of a checker, nor show it for a seco
   await expect(checkStep).toContainText('乙：属实')
 })
 
+test('if a declaration has no status, its approval history shows the status from the list', async ({
+  page,
+  app,
+  server,
+}) => {
+  const item = server.store.rows('AUDITINFO').find(({ SJLY, LEVEL }) => SJLY === '2' && LEVEL === 3)!
+  // The list is sorted by this key.
+  item.GUID = 'z'
+  delete server.store.find('DECLARE', 'GUID', item.BUSINESSID)!.AUDITSTATUS
+  await app.signIn('county')
+  await app.open(LIST)
+  await cards(page).first().getByRole('button', { name: '审批中' }).click()
+  await expect(top(page).getByText('流程结束')).toBeVisible()
+  await expect(top(page).getByText('审批中', { exact: true })).toBeVisible()
+})
+
 test("if the response to an approver's decision is lost, a retry does not save the decision twice", async ({
   page,
   app,

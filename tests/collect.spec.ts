@@ -183,30 +183,37 @@ test('an online user can add, edit, find and delete a hazard point of a project'
   await expect.poll(onPhone).toEqual([])
 })
 
-/** Opens the list of hazard points, and returns the record of the first one on the server. This point can be edited. */
-async function openListWithFirstPoint(page: Page, app: App, server: StandIn) {
+/**
+ * Opens the list of hazard points, and returns the record of the first one on the server. By default, this point can be
+ * edited.
+ */
+async function openListWithFirstPoint(page: Page, app: App, server: StandIn, AUDITSTATUS = '') {
   const [first] = server.store.rows('HAZARDBASICINFO')
-  Object.assign(first, { AUDITSTATUS: '', MODIFYTIME: '2030-01-01 00:00:00' })
+  Object.assign(first, { AUDITSTATUS, MODIFYTIME: '2030-01-01 00:00:00' })
   await app.signIn('field')
   await app.open(`${LISTS}/dataCollection`, { projectGUID: first.F_PROJECTID })
   await expect(rows(page).first()).toContainText(first.DISASTERNAME)
   return first
 }
-test('a hazard point cannot be edited or deleted during its approval, even if this began after the list was loaded', async ({
-  page,
-  app,
-  server,
-}) => {
-  const first = await openListWithFirstPoint(page, app, server)
-  first.AUDITSTATUS = 3
-  for (const name of ['编辑', '删除']) {
-    await rows(page).first().getByRole('button', { name }).click()
-    await expect(page.getByText('此灾害点存在审核数据，不可操作！')).toBeVisible()
-    await expect(page.getByText('此灾害点存在审核数据，不可操作！')).toBeHidden()
-  }
-  await rows(page).first().getByRole('button', { name: '详情' }).click()
-  await expect(top(page)).toHaveAttribute('data-route', /AuditList/)
-})
+for (const [evenIf, listedStatus, statusOfPoint] of [
+  ['this began after the list was loaded', '', 3],
+  ['the server returns its status only in the list', '3', undefined],
+] as const)
+  test(`a hazard point cannot be edited or deleted during its approval, even if ${evenIf}`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    const first = await openListWithFirstPoint(page, app, server, listedStatus)
+    first.AUDITSTATUS = statusOfPoint
+    for (const name of ['编辑', '删除']) {
+      await rows(page).first().getByRole('button', { name }).click()
+      await expect(page.getByText('此灾害点存在审核数据，不可操作！')).toBeVisible()
+      await expect(page.getByText('此灾害点存在审核数据，不可操作！')).toBeHidden()
+    }
+    await rows(page).first().getByRole('button', { name: '详情' }).click()
+    await expect(top(page)).toHaveAttribute('data-route', /AuditList/)
+  })
 
 test('if another point has the code of a listed point by now, the user reads its name before deleting it', async ({
   page,
