@@ -152,8 +152,10 @@ export async function isCodeTaken(code: string): Promise<boolean | undefined> {
  * save can go on although the code is taken, because it may be taken by this very point. `undefined`: no response.
  */
 export async function stopIfCodeTaken(code: string, isAllowed: () => Promise<unknown>): Promise<Outcome | undefined> {
-  const taken = await isCodeTaken(code)
-  const canSave = taken ? await isAllowed() : taken === false || undefined
+  const isTaken = await isCodeTaken(code)
+  if (isTaken === undefined) return notSentOutcome
+  if (!isTaken) return undefined
+  const canSave = await isAllowed()
   if (canSave === undefined) return notSentOutcome
   return canSave ? undefined : stoppedOutcome(`统一编号 ${code} 已被其他灾害点使用，请重新选择编号`)
 }
