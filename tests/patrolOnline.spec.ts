@@ -268,7 +268,7 @@ test('if the user takes back the code of a hazard point in a patrol, the declara
   await expect(place).toContainText(point.LOCATION)
 })
 
-test('in a saved patrol with another code, the user can take back the code of the hazard point', async ({
+test('in a saved patrol with another code, the user can take back the code of the hazard point and save it', async ({
   page,
   app,
   server,
@@ -292,6 +292,9 @@ test('in a saved patrol with another code, the user can take back the code of th
   await codePage.getByLabel('顺序号').fill(task.UNIFIEDCODE.slice(-4))
   await codePage.locator('.action-bar').getByRole('button', { name: '确定' }).click()
   await expect(code).toContainText(task.UNIFIEDCODE)
+  await formOn(page, ROUTE).save.click()
+  await savedIsSaid(page)
+  expect(find(server, 'DECLARE', 'GUID', query.DECLAREGUID).UNIFIEDCODE).toBe(task.UNIFIEDCODE)
 })
 
 test("a colleague's correction appears in the declaration after its save, and replaces no input in the survey", async ({
