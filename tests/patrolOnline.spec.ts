@@ -105,6 +105,25 @@ test('if submitting a patrol fails halfway, the retry repeats only the requests 
   ])
 })
 
+test('the app reads the status of a patrol while its last part is being saved, but submits the patrol only after this save', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open(ROUTE, { ...taskOf(server), type: 'xpc' })
+  await fillChange(page, '一村')
+  const refuse = server.hold('SaveWithSH', { json: { Success: false, Result: { message: '系统繁忙' } }, times: 1 })
+  await submitAll(page)
+  await expect.poll(() => server.calls('GetFlowList').length).toBe(1)
+  refuse()
+  await expectText(page, '系统繁忙')
+  expect(saves(server)).toEqual(['DECLARE/SaveBySH', 'XC_RECORD/SaveEntity', 'LANDSLIP_HISTORY/SaveWithSH'])
+  await submitAll(page)
+  await expectText(page, '提交成功！')
+  expect(saves(server).slice(3)).toEqual(['LANDSLIP_HISTORY/SaveWithSH', 'XC_RECORD/SubmitEntity', 'DECLARE/CommitSH'])
+})
+
 test('if a longitude in the survey is invalid, the patrol form shows a warning, and a second tap saves the patrol', async ({
   page,
   app,

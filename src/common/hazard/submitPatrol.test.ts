@@ -6,7 +6,13 @@ import { kept } from '@/platform/kept'
 import { fillPhone } from '@/platform/kept.full'
 import type { Row } from '@/platform/types'
 import { hazardApi } from './hazardApi'
-import { submitPatrol, submitPatrolByKey, findRefusedDeclarations, retryPendingSubmissions } from './submitPatrol'
+import {
+  readForSubmission,
+  submitPatrol,
+  submitPatrolByKey,
+  findRefusedDeclarations,
+  retryPendingSubmissions,
+} from './submitPatrol'
 
 /**
  * The call during which the network fails. 'before': the call doesn't reach the server. 'after': only its response is
@@ -196,6 +202,25 @@ test('if the declaration of a patrol is already approved, the app does not submi
   Object.assign(server, { AUDITSTATUS: '1', approvals: 1 })
   expect(await submitPatrolByKey('r')).toEqual({ ok: true })
   expect(server).toMatchObject({ approvals: 1, STATUS: '待巡查' })
+})
+
+test('if a colleague submits a patrol while its last part is being saved slowly, the app does not submit it again', async () => {
+  const reading = (await readForSubmission('r', 'd'))!
+  expect(reading).toMatchObject({ status: 'open' })
+  Object.assign(server, { AUDITSTATUS: '3', approvals: 1 })
+  expect(await submitPatrol('r', 'd', { ...reading, at: reading.at - 10_000 })).toEqual({ ok: true })
+  expect(server).toMatchObject({ approvals: 1, STATUS: '待巡查' })
+})
+
+test('if a retry sends a declaration while the patrol is being saved again, the app does not send it a second time', async () => {
+  failure = ['commit', 'before']
+  await submitPatrol('r', 'd')
+  await retryPendingSubmissions()
+  isDown = false
+  const reading = await readForSubmission('r', 'd')
+  await retryPendingSubmissions()
+  expect(await submitPatrol('r', 'd', reading)).toEqual({ ok: true })
+  expect(server.approvals).toBe(1)
 })
 
 test('if the server refused a declaration, the app sends it again only when the user resubmits the patrol', async () => {

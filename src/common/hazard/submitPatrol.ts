@@ -4,8 +4,8 @@
  * from there. So the phone stores a note before it submits the patrol, and the app tries to send the declaration until
  * the server has responded.
  *
- * The steps of a submission with a declaration. The app first asks for the status of both records. It recognises the
- * cases with * only if it has a note of an earlier attempt:
+ * The steps of a submission with a declaration. The app first asks for the status of both records, unless it has just
+ * read the status (`readForSubmission`). It recognises the cases with * only if it has a note of an earlier attempt:
  *
  * | step        | what the server says            | what is sent next                      | what the user reads    |
  * | ----------- | ------------------------------- | -------------------------------------- | ---------------------- |
@@ -145,8 +145,14 @@ async function findStatus(
   return { state: decisions === decided ? 'declarationUnsent' : 'returned', name }
 }
 
-async function sendDeclaration(storageKey: string, pending: PendingSubmission, token: string): Promise<SubmitResult> {
-  const decided = await decisionsOn(pending.declaration, token)
+/** `recentDecisions`: the decisions on the declaration, if the app has just read them. */
+async function sendDeclaration(
+  storageKey: string,
+  pending: PendingSubmission,
+  token: string,
+  recentDecisions?: string,
+): Promise<SubmitResult> {
+  const decided = recentDecisions ?? (await decisionsOn(pending.declaration, token))
   if (decided === undefined) return { ok: true, todo: SENT_LATER }
   await kept.setShort(storageKey, { ...pending, decided } satisfies PendingSubmission)
   const reply = await screenApi.CommitSH(token, pending.declaration)
@@ -170,13 +176,45 @@ async function statusWithoutNote(declarationKey: string, token: string): Promise
   return readOnlyReason === undefined ? undefined : readOnlyReason ? 'over' : 'open'
 }
 
-async function submit(patrolKey: string, declarationKey: string): Promise<SubmitResult> {
+/** What `submitPatrol` needs to know, read before the patrol was completely saved. */
+interface EarlyReading {
+  /** Time at which the app began to read. */
+  at: number
+  /** `undefined`: no response. */
+  status?: 'open' | 'over'
+  /** Result of `decisionsOn`. */
+  decisions?: string
+}
+/**
+ * After this time, an early reading no longer counts, and `submitPatrol` reads again: the save of the last part can take
+ * minutes, and a colleague may have submitted the patrol meanwhile.
+ */
+const EARLY_READING_LIMIT_MS = 10_000
+
+/**
+ * Reads what `submitPatrol` needs to know. Call this function while the last part of the patrol is being saved, so that
+ * the user waits for fewer calls after that save. `undefined`: the phone has a note about the patrol, so a retry may
+ * change its status at any moment.
+ */
+export async function readForSubmission(patrolKey: string, declarationKey: string): Promise<EarlyReading | undefined> {
+  const [at, token] = [Date.now(), hazardToken()]
+  if (await kept.get(storageKeyOf(patrolKey))) return undefined
+  const [status, decisions] = await Promise.all([
+    statusWithoutNote(declarationKey, token),
+    decisionsOn(declarationKey, token),
+  ])
+  return { at, status, decisions }
+}
+
+async function submit(patrolKey: string, declarationKey: string, earlyReading?: EarlyReading): Promise<SubmitResult> {
   const [storageKey, token] = [storageKeyOf(patrolKey), hazardToken()]
   const pending: PendingSubmission = { record: patrolKey, declaration: declarationKey, at: Date.now() }
   const earlier = declarationKey ? await kept.get<PendingSubmission>(storageKey) : undefined
+  const isRecent = !!earlyReading && Date.now() - earlyReading.at < EARLY_READING_LIMIT_MS
+  const recent = isRecent && !earlier ? earlyReading : undefined
   const status = earlier
     ? (await findStatus({ ...earlier, ...pending }, token))?.state
-    : await statusWithoutNote(declarationKey, token)
+    : (recent?.status ?? (await statusWithoutNote(declarationKey, token)))
   if (!status) return UNSENT
   if (status === 'returned') {
     await kept.remove(storageKey)
@@ -198,7 +236,7 @@ async function submit(patrolKey: string, declarationKey: string): Promise<Submit
     // the declaration later by itself.
     await kept.setShort(storageKey, { ...earlier, ...pending, refused: undefined } satisfies PendingSubmission)
   }
-  if (declarationKey && status !== 'over') return sendDeclaration(storageKey, pending, token)
+  if (declarationKey && status !== 'over') return sendDeclaration(storageKey, pending, token, recent?.decisions)
   await kept.remove(storageKey)
   return { ok: true }
 }
@@ -216,9 +254,16 @@ const markTaskDone = (patrolKey: string) =>
     }),
   )
 
-/** Submits a patrol. `declarationKey`: '' if the patrol has no declaration. */
-export async function submitPatrol(patrolKey: string, declarationKey: string): Promise<SubmitResult> {
-  const outcome = await inTurn(() => submit(patrolKey, declarationKey))
+/**
+ * Submits a patrol. `declarationKey`: '' if the patrol has no declaration. `earlyReading`: the result of
+ * `readForSubmission`, if the app has called it.
+ */
+export async function submitPatrol(
+  patrolKey: string,
+  declarationKey: string,
+  earlyReading?: EarlyReading,
+): Promise<SubmitResult> {
+  const outcome = await inTurn(() => submit(patrolKey, declarationKey, earlyReading))
   if (outcome.ok) void markTaskDone(patrolKey)
   if (outcome.ok ? outcome.todo : outcome.noResponse) void retrying.runAgain()
   return outcome

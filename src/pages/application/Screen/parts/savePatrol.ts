@@ -4,7 +4,7 @@
  * failed. If this part got no response, its form first asks the server whether the part has arrived. If it has, the
  * form changes it instead of creating it again (`record/form/saving.ts`).
  */
-import { submitPatrol } from '@/common/hazard/submitPatrol'
+import { readForSubmission, submitPatrol } from '@/common/hazard/submitPatrol'
 import { signedInUserId } from '@/common/script/sessionExpired'
 import type { Patrol } from '@/core/records'
 import { notSentOutcome, type Outcome, type SaveMethod } from '@/record/form/store'
@@ -62,9 +62,14 @@ export async function savePatrol(patrol: PatrolToSave): Promise<Outcome> {
     if (form === declarationForm && !storedParts.DECLAREGUID) return wrapStoreOfNewDeclaration(patrol)
     return form === recordForm ? wrapStoreOfCreatedRecord(patrol) : undefined
   }
+  let earlyReading: ReturnType<typeof readForSubmission> | undefined
   for (const form of forms) {
     // The first save of a new point sends the record together with the declaration. The record is then already saved.
     if (!isUnsaved(form)) continue
+    // The survey is the last part, and its save does not change what the submission has to read. So read it meanwhile:
+    // on a slow network, each call takes seconds.
+    if (submitsNow && form === surveyForm)
+      earlyReading = readForSubmission(storedParts.XC_RECORDGUID, storedParts.DECLAREGUID)
     const outcome = await form.Savedata(newPointProject && wrapperForNewPoint(form))
     if (!outcome.ok) return outcome
     // An offline save returns no keys.
@@ -72,8 +77,10 @@ export async function savePatrol(patrol: PatrolToSave): Promise<Outcome> {
   }
 
   // Submit last: once an approval has the patrol, nothing of it can be changed.
+  if (!submitsNow) return { ok: true, keys: [] }
+  const reading = await earlyReading
   // Another user may have signed in during the save.
-  if (submitsNow && signedInUserId() !== userId) return notSentOutcome
-  const submitted = submitsNow ? await submitPatrol(storedParts.XC_RECORDGUID, storedParts.DECLAREGUID) : undefined
-  return submitted && !submitted.ok ? submitted : { ok: true, keys: [], todo: submitted?.todo }
+  if (signedInUserId() !== userId) return notSentOutcome
+  const submitted = await submitPatrol(storedParts.XC_RECORDGUID, storedParts.DECLAREGUID, reading)
+  return submitted.ok ? { ok: true, keys: [], todo: submitted.todo } : submitted
 }
