@@ -238,6 +238,30 @@ test('for the code of a hazard point, the user chooses a province, a city and a 
   await expect(wheels).toHaveCount(3)
 })
 
+for (const [below, towns] of [
+  ['nothing', []],
+  ['its towns', [{ F_AreaId: '510100101', F_AreaCode: '510100101', F_AreaName: '石碣镇' }]],
+] as const)
+  test(`a new hazard point in a city without counties gets a code if the server lists ${below} below the city`, async ({
+    page,
+    app,
+  }) => {
+    await app.signIn('field')
+    await page.route(/GetAllByParentCodesExtWithAuth/, (route) =>
+      String(route.request().postDataJSON()) === '510100'
+        ? route.fulfill({ json: { Success: true, Result: towns } })
+        : route.continue(),
+    )
+    await app.open(`${LISTS}/common/landSlipForm/landSlipForm`, { PROJECTID: 'p1' })
+    await row(page, 'UNIFIEDCODE').click()
+    await top(page).getByText('行政区划', { exact: true }).click()
+    await tapSheet(page, '确定')
+    await expect(top(page).getByText('四川省成都市', { exact: true })).toBeVisible()
+    await expect(top(page).getByText(/^51010001\d{4}$/)).toBeVisible()
+    await tapBar(page, '确定')
+    await expect(row(page, 'UNIFIEDCODE')).toContainText(/51010001\d{4}$/)
+  })
+
 test('if the user changes the county and no new hazard point code can be loaded, the old code is removed', async ({
   page,
   app,

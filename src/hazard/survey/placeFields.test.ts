@@ -52,6 +52,14 @@ test.each([
   expect([changed.LOCATION, changed.TOWNNAME]).toEqual([place, town])
 })
 
+test('the address of a point in a city without counties names the city once, also after another code', () => {
+  const city = { PROVINCENAME: '广东省', CITY: '441900', CITYNAME: '东莞市', COUNTY: '441900', COUNTYNAME: '东莞市' }
+  const record = fieldsForNewUnifiedCode({}, city)
+  expect(record.LOCATION).toBe('广东省东莞市')
+  const { LOCATION } = fieldsForNewUnifiedCode({ ...record, LOCATION: '广东省东莞市石碣镇' }, city)
+  expect(LOCATION).toBe('广东省东莞市石碣镇')
+})
+
 test('if a point has its code but no county yet, choosing the same code again keeps the typed address', () => {
   const { UNIFIEDCODE } = fields
   const record: Row = { UNIFIEDCODE, COUNTY: '', LOCATION: '三组屋后' }

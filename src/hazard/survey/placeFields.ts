@@ -46,10 +46,13 @@ export function fieldsForNewTown(record: Survey, { key, value }: Option): Survey
 
 const CODE = ['UNIFIEDCODE', 'PROVINCE', 'CITY', 'COUNTY', 'PROVINCENAME', 'CITYNAME', 'COUNTYNAME']
 
+/** Returns the joined names of the region. A city without counties stands for its county, and is named once. */
+export const regionNameOf = ({ PROVINCENAME, CITYNAME, CITY, COUNTYNAME, COUNTY }: Row): string =>
+  [PROVINCENAME, CITYNAME, isSameCode(CITY, COUNTY) ? '' : COUNTYNAME].map(text).join('')
+
 /** Returns the changed fields for a new unified code: the code, its region and the address. */
 export function fieldsForNewUnifiedCode(record: Row, region: Row): Row {
-  const names = [region.PROVINCENAME, region.CITYNAME, region.COUNTYNAME].map(text)
-  const [oldCounty, address, county] = [countyCodeOf(record), text(record.LOCATION), names[2]!]
+  const [oldCounty, address, county] = [countyCodeOf(record), text(record.LOCATION), text(region.COUNTYNAME)]
   const isOtherCounty = !isSameCode(region.COUNTY, oldCounty)
   const countyAt = address.indexOf(county)
   const restOfAddress = countyAt < 0 ? address : address.slice(countyAt + county.length)
@@ -60,7 +63,7 @@ export function fieldsForNewUnifiedCode(record: Row, region: Row): Row {
     ...(isOtherCounty && { TOWN: '', TOWNNAME: '' }),
     // Keep the rest of the address, unless the county has changed. An address that was typed before the first code is
     // kept, too.
-    LOCATION: names.join('') + (oldCounty && isOtherCounty ? '' : restOfAddress),
+    LOCATION: regionNameOf(region) + (oldCounty && isOtherCounty ? '' : restOfAddress),
   }
 }
 
