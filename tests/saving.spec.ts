@@ -329,6 +329,29 @@ for (const [name, list, route, address, table, fill] of [
     expect(server.store.rows(table)).toHaveLength(before + 1)
   })
 
+for (const [name, route, address, time, fill] of [
+  ['forecast warning', `${APP}/forecastwarning/addforecastwarning`, 'YJYBApi/SaveForm', 'WARNINGTIME', fillWarning],
+  ['notice', `${APP}/noticemessage/addnoticemessage`, 'NewsApi/SaveForm', 'F_CreateDate', fillNotice],
+] as const)
+  test(`a ${name} that the user restores on the next day gets the current time if they say that it is of today`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    await page.clock.setSystemTime(new Date('2026-03-17T17:30:00+08:00'))
+    await app.open(route)
+    await fill(page, formOn(page, route))
+    await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toMatch(/红色预警|值班室/)
+    await page.clock.setSystemTime(new Date('2026-03-18T08:30:00+08:00'))
+    await page.reload()
+    await restore(page)
+    await tap(page, '提交')
+    await page.getByText('今天的', { exact: true }).click()
+    await expect
+      .poll(() => server.calls(address).map(({ body }) => body[time]))
+      .toEqual([expect.stringMatching(/^2026-03-18 08/)])
+  })
+
 test('if a check-in got no response, a retry is stored as a new check-in only if the user is at another place', async ({
   page,
   app,
