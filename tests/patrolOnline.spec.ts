@@ -12,7 +12,9 @@ import {
   fillChange,
   fillRecord,
   find,
+  newTask,
   openSurvey,
+  openTask,
   ROUTE,
   saves,
   signInAs,
@@ -50,6 +52,24 @@ test('when the user saves a patrol that found no change, the task of the patrol 
     DECLAREGUID: '',
   })
   expect(find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).STATUS).toBe('已巡查')
+})
+
+test('the form of a patrol shows the name of its hazard point, whatever list opened it', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const task = newTask(server)
+  await openTask(page, app, task)
+  const nameOn = (route: string) => formOn(page, route).form.getByText(task.DISASTERNAME, { exact: true })
+  await expect(nameOn(ROUTE)).toBeVisible()
+  await app.open('pages/user/myTodo/myTodo')
+  const list = page.locator('.webview iframe').contentFrame()
+  await list.getByPlaceholder('请输入查询关键字').fill(task.DISASTERNAME)
+  await list.getByPlaceholder('请输入查询关键字').press('Enter')
+  await list.getByRole('button', { name: '巡排查', exact: true }).first().click()
+  await expect(nameOn(TO_DO)).toBeVisible()
 })
 
 test('if submitting a patrol fails halfway, the retry repeats only the requests that have not succeeded', async ({
