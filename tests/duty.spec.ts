@@ -41,7 +41,7 @@ test('when the user chooses the people on duty for a new duty log, the app fills
   await top(page).getByRole('searchbox').press('Enter')
   await expect(top(page).getByRole('checkbox')).toHaveCount(1)
   await top(page).getByRole('checkbox').click()
-  await top(page).getByRole('button', { name: '选择' }).click()
+  await top(page).getByRole('button', { name: '确定（1）' }).click()
   await expect(form.row('PERSONJB').locator('.value')).toHaveText('唐小兵')
   await choose('PERSONJB', '唐小兵')
   // Choosing people for another field doesn't change the typed phone number.
