@@ -50,6 +50,20 @@ test('a household card that is opened beside the prevention plan and the work ca
   for (const label of ['灾害点名称', '监测人联系电话', '救护单位联系电话']) await expect(value(label)).toHaveText('')
 })
 
+test('the user can call a watcher from the list of documents and from the prevention plan', async ({
+  page,
+  app,
+  server,
+}) => {
+  for (const plan of server.store.rows(PLANS)) plan.GROUPMONITORINGSTAFFTEL = '139-0000-0001'
+  const call = page.locator('.page:not([inert])').getByRole('link', { name: '139-0000-0001' }).first()
+  await app.signIn('field')
+  await app.open(LIST)
+  await expect(call).toHaveAttribute('href', 'tel:13900000001')
+  await app.open(TABS, { UNIFIEDCODE: codeOf(server), type: 'detail' })
+  await expect(call).toHaveAttribute('href', 'tel:13900000001')
+})
+
 test('the prevention plan and the work card can be saved only after both have been loaded', async ({
   page,
   app,

@@ -10,7 +10,7 @@ export interface LabelledValue {
   value: string
 }
 export type Line =
-  | ({ kind: 'row' } & LabelledValue)
+  | ({ kind: 'row'; isPhone?: true } & LabelledValue)
   | { kind: 'heading'; label: string }
   | { kind: 'grid'; columns: number; cells: LabelledValue[] }
   | { kind: 'table'; field: string; heads: string[]; rows: string[][]; records: Row[]; isClickable?: true }
@@ -48,7 +48,7 @@ export function createViewLines(items: ViewItem[], record: Row): Line[] {
     .flatMap((item): Line[] => {
       switch (item.kind) {
         case 'row':
-          return [{ kind: 'row', label: item.label, value: valueText(item, record) }]
+          return [{ kind: 'row', label: item.label, value: valueText(item, record), isPhone: item.isPhone }]
         case 'heading':
           return [{ kind: 'heading', label: item.label }]
         case 'slot':

@@ -34,7 +34,13 @@ export interface Settings {
   when?: Condition
 }
 
-export type ViewRow = Settings & Value & { kind: 'row'; label: string }
+export type ViewRow = Settings &
+  Value & {
+    kind: 'row'
+    label: string
+    /** Whether the value is a telephone number that the user can call. */
+    isPhone?: true
+  }
 export interface ViewHeading extends Settings {
   kind: 'heading'
   label: string
@@ -103,6 +109,8 @@ export const plain = (label: string, field: string, more: More = {}): ViewRow =>
   field,
   ...more,
 })
+/** Returns a row with a telephone number that the user can call. */
+export const phone = (label: string, field: string): ViewRow => ({ ...plain(label, field), isPhone: true })
 /** Returns a row that shows the names of one or more codes. */
 export const named = (label: string, field: string, from: CodeList, more: More & CodeFormat = {}): ViewRow => ({
   kind: 'row',

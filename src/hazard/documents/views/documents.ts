@@ -1,7 +1,7 @@
 /* Views of the emergency documents of a hazard point, and of the projects that remove the danger. */
 import { toOptionsCodedFromZero, type Option } from '@/core/options'
 import { dict } from '@/record/codes'
-import { numberedRows, named, plain, type ViewRow, type ViewTable } from '@/record/view/table'
+import { numberedRows, named, phone, plain, type ViewRow, type ViewTable } from '@/record/view/table'
 
 /** Shows the prevention plan (`plan`) with the basic record of the point (`basic`). */
 export const preventionPlanView: ViewTable = {
@@ -43,13 +43,13 @@ export const preventionPlanView: ViewTable = {
         plain('监测方法', 'plan.MONITORMETHOD'),
         plain('监测周期', 'plan.MONITORCYCLE'),
         plain('监测责任人', 'plan.MONITORRESPONSIBLE'),
-        plain('监测责任人电话', 'plan.MONITORRESPONSIBLETEL'),
+        phone('监测责任人电话', 'plan.MONITORRESPONSIBLETEL'),
         plain('群测群防人员', 'plan.GROUPMONITORINGSTAFF'),
-        plain('群测群防人员电话', 'plan.GROUPMONITORINGSTAFFTEL'),
+        phone('群测群防人员电话', 'plan.GROUPMONITORINGSTAFFTEL'),
         plain('报警方法', 'plan.ALARMMETHOD'),
         plain('报警信号', 'plan.ALARMSIGNAL'),
         plain('报警人', 'plan.ALARMPEOPLE'),
-        plain('报警人电话', 'plan.ALARMTEL'),
+        phone('报警人电话', 'plan.ALARMTEL'),
         plain('预定避灾地点', 'plan.BOOKESCAPINGLOCATION'),
         plain('人员撤离路线', 'plan.EVACUATIONROUTES'),
         plain('防治建议', 'plan.TREATMENTSUGGESTION'),
@@ -76,7 +76,7 @@ export const workCardView: ViewTable = {
       title: '监测预报',
       rows: [
         plain('监测负责人', 'work.MONITORHEADER'),
-        plain('负责人联系电话', 'work.MONITORHEADERTEL'),
+        phone('负责人联系电话', 'work.MONITORHEADERTEL'),
         plain('主要迹象', 'work.MONITORMAJORSIGNS'),
         plain('主要方法和手段', 'work.MONITORMEANSMETHODS'),
         plain('临灾预报的判据', 'work.STATEPREDICTION'),
@@ -86,22 +86,22 @@ export const workCardView: ViewTable = {
       title: '应急避险撤离',
       rows: [
         plain('疏散命令发布人', 'work.EVACUATIONCOMMANDPUBLISHER'),
-        plain('疏散值班电话', 'work.EVACUATIONDUTYPHONE'),
+        phone('疏散值班电话', 'work.EVACUATIONDUTYPHONE'),
         plain('抢排险单位负责人', 'work.RISKUNITANDHEADER'),
         plain('抢排险单位', 'work.RISKUNIT'),
-        plain('抢排险值班电话', 'work.RISKDUTYPHONE'),
+        phone('抢排险值班电话', 'work.RISKDUTYPHONE'),
         plain('治安保卫单位负责人', 'work.PUBLICSECURITYUNITANDHEADER'),
         plain('治安保卫单位', 'work.PUBLICSECURITYUNIT'),
-        plain('治安保卫值班电话', 'work.PUBLICSECURITYDUTYPHONE'),
+        phone('治安保卫值班电话', 'work.PUBLICSECURITYDUTYPHONE'),
         plain('医疗救护单位负责人', 'work.MEDICALCAREUNITHEADER'),
         plain('医疗救护单位', 'work.MEDICALCAREUNIT'),
-        plain('医疗救护值班电话', 'work.MEDICALCAREDUTYPHONE'),
+        phone('医疗救护值班电话', 'work.MEDICALCAREDUTYPHONE'),
         plain('本卡发放单位', 'work.CARDRELEASUNIT'),
-        plain('发放单位联系电话', 'work.CARDRELEASUNITTEL'),
+        phone('发放单位联系电话', 'work.CARDRELEASUNITTEL'),
         plain('发放日期', 'work.RELEASEDATE'),
         plain('持卡单位或个人', 'work.CARDUNITSINDIVIDUALS'),
         plain('此卡日期', 'work.DATECARD'),
-        plain('持卡单位或个人联系电话', 'work.CARDUNITSINDIVIDUALSTEL'),
+        phone('持卡单位或个人联系电话', 'work.CARDUNITSINDIVIDUALSTEL'),
       ],
     },
     { title: '媒体信息', rows: 'media', key: 'work.GUID' },
@@ -153,10 +153,10 @@ export const householdCardView: ViewTable = {
       title: '监测与预警',
       rows: [
         plain('监测人', 'plan.MONITORRESPONSIBLE'),
-        plain('监测人联系电话', 'plan.MONITORRESPONSIBLETEL'),
+        phone('监测人联系电话', 'plan.MONITORRESPONSIBLETEL'),
         plain('预警信号', 'plan.ALARMSIGNAL'),
         plain('预警信号发布人', 'plan.ALARMPEOPLE'),
-        plain('发布人联系电话', 'plan.ALARMTEL'),
+        phone('发布人联系电话', 'plan.ALARMTEL'),
       ],
     },
     {
@@ -165,13 +165,13 @@ export const householdCardView: ViewTable = {
         plain('撤离路线', 'household.LEAVEROUTES'),
         plain('安置单位地点', 'household.RISKUNIT'),
         plain('安置单位负责人', 'work.RISKUNITANDHEADER'),
-        plain('安置单位联系电话', 'work.RISKDUTYPHONE'),
+        phone('安置单位联系电话', 'work.RISKDUTYPHONE'),
         plain('救护单位', 'work.MEDICALCAREUNIT'),
         plain('救护单位负责人', 'work.MEDICALCAREUNITHEADER'),
-        plain('救护单位联系电话', 'work.MEDICALCAREDUTYPHONE'),
+        phone('救护单位联系电话', 'work.MEDICALCAREDUTYPHONE'),
         plain('发放单位负责人', 'household.CARDRELEASUNITHEADER'),
         plain('本卡发放单位', 'household.CARDRELEASUNIT'),
-        plain('联系电话', 'household.CARDRELEASUNITTEL'),
+        phone('联系电话', 'household.CARDRELEASUNITTEL'),
         plain('日期', 'household.UPDATETIME'),
       ],
     },
