@@ -105,7 +105,7 @@ test('if a user leaves the page while their registration is being saved, a messa
   await page.goBack()
   release()
   await expect(page.getByText('注册成功')).toBeVisible()
-  await expect(page).toHaveURL(/login\/login$/)
+  await expect(top(page).getByPlaceholder('请输入用户名或手机号')).toHaveValue('xinxueyuan')
 })
 
 test('if a captcha arrives late, the user can sign in with a newer one, and what they have typed stays', async ({

@@ -86,6 +86,7 @@ test('a new trainee can register and sign in, and their identity number is not i
   await page.reload()
   await checkFace(page)
   await expect(page.getByText('注册成功')).toBeVisible()
+  await expect(page.getByPlaceholder('请输入用户名或手机号')).toHaveValue('xinxueyuan')
 
   const [saved] = server.calls('temuserinfo/save')
   expect(saved.body.temuserinfo).toMatchObject({
