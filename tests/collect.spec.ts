@@ -1055,31 +1055,33 @@ test.describe('upload of records that were saved offline', () => {
     server.fail('UplodaFile', { status: 413 })
     await start(page)
     await tapSheet(page, '关闭')
-    const warning = '服务器上没有这些文件，删除后无法恢复：后缘.png（太大）。确定删除？'
-    async function expectWarning() {
+    const warning = '服务器上没有这些文件，删除后无法恢复：后缘.png（太大）。'
+    async function expectWarning(question: string) {
       await expect(rows(page)).toHaveText([/未上传的文件：后缘\.png（太大）/])
       await rows(page).getByRole('button', { name: '删除' }).click()
-      await expect(page.getByRole('alertdialog')).toContainText(warning)
+      await expect(page.getByRole('alertdialog')).toContainText(warning + question)
       await answer(page, '取消')
     }
-    await expectWarning()
+    await expectWarning('确定删除？')
     await expect(rows(page)).not.toContainText('已上传')
 
     await stayOffline(page)
     await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
     await app.open(`${LISTS}/dataCollection`)
-    await expectWarning()
-    async function expectWarningOfChanges() {
+    // Here the user would think that the point is deleted on the server, too.
+    const localCopyQuestion = '确定从手机上删除？服务器上的数据不受影响。'
+    await expectWarning(localCopyQuestion)
+    async function expectWarningOfChanges(question: string) {
       await rows(page).getByRole('button', { name: '删除' }).click()
-      await expect(page.getByRole('alertdialog')).toContainText('还没有上传，删除后无法恢复')
+      await expect(page.getByRole('alertdialog')).toContainText(new RegExp(`还没有上传，删除后无法恢复.*${question}`))
       await answer(page, '取消')
     }
     await localRows(page, `update tbl_landslip_history set VILLAGE = '白果村', ISUPLOAD = '3'`)
-    await expectWarningOfChanges()
+    await expectWarningOfChanges(localCopyQuestion)
     // If the phone database can't be read, the point may have such changes.
     await localRows(page, `update tbl_landslip_history set ISUPLOAD = '2'`)
     await localRows(page, 'drop table tbl_xc_record')
-    await expectWarningOfChanges()
+    await expectWarningOfChanges('确定删除？')
   })
 
   test('after an upload, only small copies of the photos stay on the phone, except for damaged photos', async ({
