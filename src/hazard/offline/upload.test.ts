@@ -354,6 +354,29 @@ it("the upload asks the user before it sends a colleague's work", async () => {
   expect((await findPendingUploadsByRecord())!.size).toBe(0)
 })
 
+it.each([
+  ['was refused', { AUDITSTATUS: '2' }, true],
+  ['is under approval again', { AUDITSTATUS: '3' }, false],
+  ['was approved', { AUDITSTATUS: '1' }, false],
+  [
+    'is not needed, because a colleague has found no change',
+    { AUDITSTATUS: '2', colleague: { ISYHDCHANGE: 1, DECLAREGUID: '' } },
+    false,
+  ],
+])(
+  'if a patrol was saved offline without a change of its record, the user reads after the upload whether they have to submit it: its declaration %s',
+  async (_, { AUDITSTATUS, colleague }: { AUDITSTATUS: string; colleague?: Row }, hasToSubmit) => {
+    const patrol = { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', ISYHDCHANGE: 2, DECLAREGUID: 'change' }
+    for (const row of localRowsFromServerData({ 巡查记录表: [patrol] }))
+      await createDownloadedRowWriter(async () => false)(row)
+    const local = (await localRecords.find(PATROLS, 'GUID', 'x'))!
+    await localRecords.save(PATROLS, { ...local, UPDATETIME: '2026-03-18 08:00:00' }, local)
+    Object.assign(server, { AUDITSTATUS, patrol: { ...patrol, ...colleague } })
+    const notices = hasToSubmit ? [{ text: expect.stringContaining('还没有提交') }] : []
+    expect(await upload()).toMatchObject({ state: 'done', sent: 1, troubles: [], notices })
+  },
+)
+
 it("the question about a colleague's work says if the user has corrected this work", async () => {
   const table = 'tbl_landslip_history'
   Object.assign(currentUser, { id: '77', name: '周伟' })

@@ -54,9 +54,12 @@ function toUploadError(error: unknown): UploadError {
  */
 let latestUpload: { progress: UploadProgress; ended: Promise<void> }
 
-/** Creates an upload for one page, which shows its `progress`. */
-export function createUpload() {
-  const progress = reactive<UploadProgress>({ state: 'idle', total: 0, sent: 0, title: '', failures: [], notices: [] })
+/**
+ * Creates an upload for one page, which shows its `progress`. `notices`: messages of the upload that it continues. The
+ * user needs them at the end, too.
+ */
+export function createUpload(notices: UploadProgress['notices'] = []) {
+  const progress = reactive<UploadProgress>({ state: 'idle', total: 0, sent: 0, title: '', failures: [], notices })
   const dialog = createUploadDialog(progress, () => latestUpload.progress)
 
   /**

@@ -133,6 +133,8 @@ async function saveRecord(row: RowToUpload): Promise<string> {
     // has to mark the row as changed again: otherwise the next upload leaves out the change.
     ...uploadStatusStatements(uploadTable, newRow, isChanged ? '3' : '2'),
   ])
+  const remainingWork = readOnlyReason ? undefined : uploadTable.remainingWork?.(newRow, row.author)
+  if (remainingWork) row.addNotice(remainingWork)
   return newGuid
 }
 

@@ -119,6 +119,11 @@ export interface UploadTable {
    * Returns the row as the phone has to store it, and the `keys` of all records that the save created or changed.
    */
   saveOnServer(key: string, record: Row, row: PendingRow, serverVersion?: Row): Promise<{ row: Row; keys: string[] }>
+  /**
+   * Returns what the author still has to do after the upload of a record that is not read-only. Also called if the
+   * server already had everything that the row contains.
+   */
+  remainingWork?(row: Row, author?: Author): string | undefined
   /** For tables with files: key of the record that gets the files, if no save has returned other keys. */
   recordKeyForFiles?(row: Row): string
   /** A save can change several records, which all get the files. Only its response contains their keys. */

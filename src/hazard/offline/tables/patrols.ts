@@ -70,7 +70,7 @@ export default {
     return { key: toColumnText(record?.GUID ?? ''), serverVersion: record }
   },
 
-  async saveOnServer(key, merged, { addNotice, author }, serverVersion) {
+  async saveOnServer(key, merged, _, serverVersion) {
     // The declaration belongs to the result of the patrol. `preparePatrolToSend` removes the declaration if the result
     // is different now.
     const record = await preparePatrolToSend(merged, () => '', serverVersion)
@@ -82,11 +82,14 @@ export default {
     // point is new, and may have listed the task as done.
     const updateTask = 'update tbl_task_assignment set STATUS = ? where GUID = ?'
     await runStatementsOrThrow({ sql: updateTask, values: [taskStatusAfterPatrol(record), record.TASKGUID] })
-    // The author may have filled in the declaration offline. A colleague would not find this input.
-    if (resultNeedsDeclaration(record.ISYHDCHANGE) || record.DECLAREGUID)
-      addNotice(`还没有提交，请${author?.name ?? ''}在${PATROLS_PLACE}中编辑这条任务，补全后提交。`)
     const returnedKey = reply.Result?.resultdata
     const GUID = key || (typeof returnedKey === 'string' && returnedKey) || record.GUID
     return { keys: [GUID], row: { ...record, GUID } }
   },
+
+  // The author may have filled in the declaration or the survey offline. A colleague would not find this input.
+  remainingWork: ({ ISYHDCHANGE, DECLAREGUID }, author) =>
+    resultNeedsDeclaration(ISYHDCHANGE) || DECLAREGUID
+      ? `还没有提交，请${author?.name ?? ''}在${PATROLS_PLACE}中编辑这条任务，补全后提交。`
+      : undefined,
 } satisfies UploadTable
