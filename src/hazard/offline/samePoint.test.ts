@@ -31,9 +31,10 @@ const { hazardFormApi } = await import('@/common/hazard/hazardFormApi')
 const { database } = await import('@/platform/db')
 const { createTableStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { CREATE_LOCAL_EXTRA_SQL, localRecords } = await import('@/common/script/db/localRecords')
-const { BASE_VERSION_TYPE, saveMetadataStatement, UNCONFIRMED_SAVES_TYPE } = await import('./rowMetadata')
+const { BASE_VERSION_TYPE, NEW_CODE_TYPE, saveMetadataStatement, UNCONFIRMED_SAVES_TYPE } =
+  await import('./rowMetadata')
 const { markDownloadedStatement } = await import('./downloadMarks')
-const { compareWithNewPoint, findNewPointOnServer } = await import('./samePoint')
+const { compareWithNewPoint, findNewPointOnServer, isDeclaredPointOnPhone } = await import('./samePoint')
 const { kindByName } = await import('../kinds')
 
 const TABLE = 'tbl_landslip_history'
@@ -103,4 +104,16 @@ it.each([
   await compareWithNewPoint({ ...own }) // creates the table with the marks of downloads
   if (note) await database.batch([note])
   expect(await compareWithNewPoint({ UNIFIEDCODE: 'c2', DISASTERNAME: '后山', ...place, ...point })).toBe(result)
+})
+
+it.each([
+  ['has its code and name', {}, true],
+  ['has its name, and got another code by its upload', { UNIFIEDCODE: 'c1' }, true],
+  ['has its code, but another name', { DISASTERUNITNAME: '前山' }, false],
+  ['has its name, but another code', { UNIFIEDCODE: 'c3' }, false],
+  ['has its code, but the declaration has no name yet', { DISASTERUNITNAME: '' }, false],
+])('a point on the phone is compared with an unsaved declaration: it %s', async (_, declaration, isSame) => {
+  await localRecords.save(TABLE, own)
+  await database.batch([saveMetadataStatement(NEW_CODE_TYPE, 'c1', 'c2')])
+  expect(await isDeclaredPointOnPhone({ ...own, ...declaration })).toBe(isSame)
 })

@@ -18,13 +18,13 @@
  */
 import { localRecords } from '@/common/script/db/localRecords'
 import type { NewPointComparison } from '@/core/ranges'
-import type { Survey } from '@/core/records'
+import type { Declaration, Survey } from '@/core/records'
 import { database } from '@/platform/db'
 import { kindByName, type HazardKind } from '../kinds'
 import { findOwnSurveyOnServer, hasSameKey, isCodeTaken, isSameSurveyAsSent } from '../records'
 import type { DownloadedRow } from './downloadedRows'
 import { changeTrackingStatements, hasPendingChanges } from './downloadMarks'
-import { BASE_VERSION_TYPE, hasBeenOnServer, readMetadata, UNCONFIRMED_SAVES_TYPE } from './rowMetadata'
+import { BASE_VERSION_TYPE, hasBeenOnServer, NEW_CODE_TYPE, readMetadata, UNCONFIRMED_SAVES_TYPE } from './rowMetadata'
 import { noResponseError } from './uploadTable'
 
 /** The list of hazard points. */
@@ -44,6 +44,20 @@ export async function findNewPoint(code: string): Promise<Survey | undefined> {
   if (!found) return undefined
   await database.batch(changeTrackingStatements(found.table))
   return (await hasBeenOnServer(found.table, found.survey.GUID).catch(() => true)) ? undefined : found.survey
+}
+
+/**
+ * Whether the phone has the point that this unsaved declaration reports. Its upload may have given it another code. The
+ * name must match, too: the code of an unsaved declaration is still free, so another point can get it.
+ */
+export async function isDeclaredPointOnPhone({ UNIFIEDCODE, DISASTERUNITNAME }: Declaration): Promise<boolean> {
+  if (!UNIFIEDCODE || !DISASTERUNITNAME) return false
+  const found = await database.run({
+    sql: `select 1 from ${LISTED} where DISASTERNAME = ?1 and UNIFIEDCODE in
+      (select ?2 union select json ->> '$' from local_extra where tbl = '${NEW_CODE_TYPE}' and guid = ?2)`,
+    values: [DISASTERUNITNAME, UNIFIEDCODE],
+  })
+  return found.ok && found.rows.length > 0
 }
 
 /** Returns a new point as the phone has sent it, once for each request that got no response. */

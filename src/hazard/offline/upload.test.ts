@@ -126,6 +126,7 @@ const { countUploadItems, findFilesOnlyOnPhone, findPendingUploadsByRecord, find
   await import('./pendingUploads')
 const { markDownloadedStatement } = await import('./downloadMarks')
 const { BASE_VERSION_TYPE, SAVED_KEYS_TYPE, saveMetadataStatement } = await import('./rowMetadata')
+const { isDeclaredPointOnPhone } = await import('./samePoint')
 const { updateLocalPatrol, updateLocalSurvey } = await import('./localCopies')
 const { localRowsFromServerData } = await import('./downloadedRows')
 const { createDownloadedRowWriter } = await import('./writeDownloadedRow')
@@ -688,6 +689,7 @@ it('if colleagues have declared points with the code of a new point and with the
   const answerYes = (question: Question) => question.type === 'yesNo' && question.answer(true)
   expect(await upload(answerYes)).toMatchObject({ sent: 1, notices: [{ text: '统一编号改为 510181010003' }] })
   expect(save.mock.lastCall![2]).toMatchObject({ UNIFIEDCODE: '510181010003' })
+  expect(await isDeclaredPointOnPhone({ UNIFIEDCODE: '510181010001', DISASTERUNITNAME: '大坪' })).toBe(true)
 })
 
 it('if the server calls every code taken, the upload of a new point stops and tells the user', async () => {

@@ -24,6 +24,10 @@ vi.mock('@/components/m-video/localMedia', () => ({
   deletePendingAttachments: async () => {},
   deleteMediaRowsAndFiles: async () => {},
 }))
+vi.mock('@/hazard/offline/samePoint', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  isDeclaredPointOnPhone: async ({ UNIFIEDCODE }: Row) => UNIFIEDCODE === 'registered',
+}))
 beforeEach(() => kept.clear(''))
 
 const FORM = 'draft:1:declaration:change:'
@@ -63,6 +67,16 @@ test('the form for a new point in a project first offers the point of this proje
   const dialog = vi.fn(async () => 'ok')
   await offerToRestoreUnsavedPoint({ ref: {}, dialog } as unknown as Page, 'here', 'new p 滑坡', 'new  滑坡')
   expect(await kept.get(`${FORM}here:new:y`)).toMatchObject({ fields: { WXHS: '8' } })
+})
+
+test('a new point that was begun offline is not offered if the user has registered it since, but its draft stays', async () => {
+  const registered = `${FORM}new  滑坡 1:new:y`
+  await kept.set(registered, { fields: { UNIFIEDCODE: 'registered' }, at: '1' })
+  await kept.set(`${FORM}new  滑坡 2:new:y`, { fields: { UNIFIEDCODE: 'c' }, at: '2' })
+  const dialog = vi.fn(async () => 'ok')
+  await offerToRestoreUnsavedPoint({ ref: {}, dialog } as unknown as Page, 'here', 'new p 滑坡', 'new  滑坡')
+  expect(dialog).toHaveBeenCalledOnce()
+  expect((await kept.keys(FORM)).toSorted()).toEqual([`${FORM}here:new:y`, registered])
 })
 
 test('if the user does not restore the new points that were begun offline, all stay for another project', async () => {

@@ -4,6 +4,7 @@
  * draft for a colleague's declaration, if the colleague was the first to save the patrol.
  */
 import type { Declaration, Patrol } from '@/core/records'
+import { isDeclaredPointOnPhone } from '@/hazard/offline/samePoint'
 import { NEW_POINT_DRAFT_KEY_PREFIX, patrolForm, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 import { findDraftsOfReportedPoint, patrolProgressKey } from '@/hazard/review/unsavedPatrolInput'
 import { kept } from '@/platform/kept'
@@ -50,20 +51,26 @@ export async function discardFirstDrafts(storedDrafts: StoredDraft[]): Promise<v
     if ((await kept.get<Draft>(stored.storageKey))?.at === stored.draft.at) await discardStoredDraft(stored)
 }
 
+/** Whether the phone has the point of these drafts: offline, the app advises the user to register it in another form. */
+const isPointRegistered = async (drafts: StoredDraft[]): Promise<boolean> =>
+  (await Promise.all(drafts.map(({ draft }) => isDeclaredPointOnPhone({ ...draft.first, ...draft.fields })))).includes(
+    true,
+  )
+
 /**
  * Asks the user about each new point that an earlier page left unsaved, until they restore one or have discarded all.
  * The drafts and the progress of the restored point move to `draftKey`, the key of this page. Those of a discarded
  * point are deleted. `newPointPrefix`: start of the draft keys of these points. `prefixWithoutProject`: the same for
  * points that were begun offline, where there are no projects. They may belong to another project, so the app deletes
- * none of them here; `declined` has those that the user does not want to restore. `true`: the forms can open.
- * `undefined`: the page closed before the user answered.
+ * none of them here; `skipped` has those that the user does not want to restore, and those that are registered. `true`:
+ * the forms can open. `undefined`: the page closed before the user answered.
  */
 export async function offerToRestoreUnsavedPoint(
   page: Page,
   draftKey: string,
   newPointPrefix: string,
   prefixWithoutProject: string,
-  declined: string[] = [],
+  skipped: string[] = [],
 ): Promise<true | undefined> {
   const isOfThisProject = ({ draftKey: key }: PageDraft) => key.startsWith(newPointPrefix)
   // If the save of a point without a project has begun, the server may already have the point.
@@ -73,16 +80,19 @@ export async function offerToRestoreUnsavedPoint(
   const drafts = (await findDraftsByPrefix(NEW_POINT_DRAFT_KEY_PREFIX)).filter(
     (stored) =>
       (isOfThisProject(stored) || isUnsentWithoutProject(stored)) &&
-      !declined.includes(stored.draftKey) &&
+      !skipped.includes(stored.draftKey) &&
       !isSavedElsewhere(page.ref, [stored.draftKey]),
   )
   const firstDraft = drafts.find(isOfThisProject) ?? drafts[0]
   if (!firstDraft) return true
   const draftsOfPoint = drafts.filter((draft) => draft.draftKey === firstDraft.draftKey)
+  const stays = !isOfThisProject(firstDraft)
+  const offerNext = () =>
+    offerToRestoreUnsavedPoint(page, draftKey, newPointPrefix, prefixWithoutProject, [...skipped, firstDraft.draftKey])
+  if (stays && (await isPointRegistered(draftsOfPoint))) return offerNext()
   // Forget the user's answer about another point, so that this point gets its own question. The forms of the page reuse
   // the latest answer.
   forgetRestoreAnswers(page)
-  const stays = !isOfThisProject(firstDraft)
   const restores = await askOnceToRestore(page, 0, { ...summarizeDrafts(draftsOfPoint), stays })
   if (restores === undefined) return undefined
   if (restores || !stays) {
@@ -91,8 +101,7 @@ export async function offerToRestoreUnsavedPoint(
     await (restores ? moveDrafts(draftKey, draftsOfPoint) : Promise.all(draftsOfPoint.map(deleteStoredDraft)))
     await kept.remove(patrolProgressKey(firstDraft.draftKey))
   }
-  const nowDeclined = [...declined, firstDraft.draftKey]
-  return restores || offerToRestoreUnsavedPoint(page, draftKey, newPointPrefix, prefixWithoutProject, nowDeclined)
+  return restores || offerNext()
 }
 
 /**
