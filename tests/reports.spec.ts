@@ -27,6 +27,34 @@ async function pickPosition(page: Page, y: number) {
   await page.getByRole('button', { name: '确认' }).click()
 }
 
+for (const [below, towns, region] of [
+  ['nothing', [], { COUNTY: '510100', TOWN: '', XZQHNAME: '成都市' }],
+  [
+    'its towns',
+    [{ F_AreaId: '510100101', F_AreaCode: '510100101', F_AreaName: '石碣镇' }],
+    { COUNTY: '510100', TOWN: '510100101', XZQHNAME: '石碣镇' },
+  ],
+] as const)
+  test(`a user in a city without counties can send a report if the server lists ${below} below the city`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    await app.signIn('field')
+    await page.route(/GetAllByParentCodesExtWithAuth/, (route) => {
+      const of = String(route.request().postDataJSON())
+      if (!of.startsWith('5101')) return route.continue()
+      return route.fulfill({ json: { Success: true, Result: of === '510100' ? towns : [] } })
+    })
+    await app.open('pages/application/disasterreport/adddisaster')
+    await fillReport(page)
+    await formOn(page, 'pages/application/disasterreport/adddisaster').row('XZQHNAME').click()
+    await page.getByRole('dialog').getByRole('button', { name: '确定', exact: true }).click()
+    await button(page, '提交').click()
+    await expect.poll(() => server.calls('DANGECASEINFOApi/SaveForm').length).toBe(1)
+    expect(server.calls('DANGECASEINFOApi/SaveForm')[0]!.body).toMatchObject(region)
+  })
+
 test('a new disaster report is stored only once, even if the user repeats the save because it got no response', async ({
   page,
   app,

@@ -1,6 +1,7 @@
 /* Form tables for the declarations of a patrol: one for a new or changed hazard point, one for a write-off. */
 import { dictionary } from '@/common/script/dictionary'
 import { isSameCode } from '@/common/script/sameCode'
+import { chosenRegionName } from '@/components/region/chosenRegionName'
 import { removeOptionCodes, type Option } from '@/core/options'
 import { threatenedObjects } from '@/hazard/surveyOptions'
 import { patrolFormNames } from '@/hazard/review/patrolForm'
@@ -45,9 +46,7 @@ const regionFields: RegionRowTable['choose'] = ({ province, city, area, town }, 
   const chosenCode = (town ?? area)?.F_AreaId
   if (record.place && chosenCode && isSameCode(chosenCode, regionCodeOf(record))) return {}
   const levels = { PROVINCE: province, CITY: city, COUNTY: area, TOWN: town }
-  const LOCATION = Object.values(levels)
-    .map((one) => one?.F_AreaName ?? '')
-    .join('')
+  const LOCATION = chosenRegionName({ province, city, area, town })
   const regions = Object.entries(levels).flatMap(([field, one]) => [
     [field, one?.F_AreaId ?? ''],
     [`${field}NAME`, one?.F_AreaName ?? ''],

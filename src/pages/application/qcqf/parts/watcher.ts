@@ -1,6 +1,7 @@
 /* Form and store for adding a watcher: a resident who watches a hazard point. */
 import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
+import { chosenRegionName } from '@/components/region/chosenRegionName'
 import type { Page, Row } from '@/platform/types'
 import { matchesSent, findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, type FormStore } from '@/record/form/store'
@@ -37,7 +38,7 @@ export const createWatcherForm = (page: Page): FormTable => ({
           '行政区划',
           'REGION',
           (choice) => ({
-            REGION: LEVELS.map(([level]) => choice[level]?.F_AreaName ?? '').join(''),
+            REGION: chosenRegionName(choice),
             ...Object.fromEntries(
               LEVELS.flatMap(([level, id, name, again]) => [
                 [id, choice[level]?.F_AreaId ?? ''],
