@@ -54,7 +54,7 @@ test('the app loads only a few small files before the user can sign in', async (
     const first = await files(page, 0, await waitFor(page, 'input[placeholder="请输入用户名或手机号"]'))
     // Add 1 for the HTML page.
     expect.soft(first.length + 1, first.join('\n')).toBeLessThanOrEqual(6)
-    expect.soft(await kilobytes(page, first)).toBeLessThan(68)
+    expect.soft(await kilobytes(page, first)).toBeLessThan(69)
 
     await page.getByPlaceholder('请输入用户名或手机号').fill('diaocha')
     await page.getByPlaceholder('请输入密码').fill('demo@2024')

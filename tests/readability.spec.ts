@@ -236,6 +236,16 @@ test('the button for approving a declaration has another colour than the other b
   expect(await backgroundOf('审批')).not.toBe(await backgroundOf('详情'))
 })
 
+test('the button that deletes unsaved input is red and not bold, unlike 确定', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open('pages/application/messageBoard/messageBoardAdd')
+  await page.getByRole('textbox', { name: '标题' }).fill('手机没有信号')
+  await page.goBack()
+  const leave = page.getByRole('button', { name: '离开', exact: true })
+  await expect(leave).toHaveCSS('color', 'rgb(198, 47, 47)')
+  await expect(leave).toHaveCSS('font-weight', '400')
+})
+
 // ---- pages that show a survey
 
 test.describe(() => {

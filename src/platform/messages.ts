@@ -15,6 +15,7 @@ export interface Question {
   ok?: string
   other?: string
   cancel?: string | false
+  danger?: boolean
   items?: string[]
   page?: PageEntry
   answer: (given: 'ok' | 'other' | 'cancel' | 'dismissed' | number) => void

@@ -134,6 +134,8 @@ export interface Messages {
     /** Text of a third button, between the two others. */
     other?: string
     cancel?: string | false
+    /** Shows the button `ok` in red, because it deletes something. */
+    danger?: boolean
   }): Promise<'ok' | 'other' | 'cancel' | 'dismissed'>
   /** Shows a bottom sheet and returns the index of the chosen item; `undefined` if the user cancels. */
   sheet(items: string[], title?: string): Promise<number | undefined>

@@ -9,7 +9,7 @@ const STILL_SAVING = '正在保存，请稍候。再按一次返回将离开，�
  */
 export async function askWhetherToLeave(page: Page, photos: boolean): Promise<boolean> {
   const text = `填写的内容${photos ? '和照片' : ''}还没有保存，确定要离开吗？`
-  return (await page.dialog({ title: '提示', text, ok: '离开', cancel: '继续填写' })) === 'ok'
+  return (await page.dialog({ title: '提示', text, ok: '离开', cancel: '继续填写', danger: true })) === 'ok'
 }
 
 interface PageInput {
