@@ -62,6 +62,23 @@ async function fillNewPoint(page: Page, app: App, name = '新滑坡', code = '51
   return form
 }
 
+test('if the record of a new point is not complete, a save also marks what its other forms lack', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('field')
+  await app.open('pages/application/dataCollection/hazardType/hazardType', { type: 'xpc', projectGUID: 'p1' })
+  await page.getByRole('button', { name: '滑坡', exact: true }).click()
+  const form = formOn(page, ROUTE)
+  await openSurvey(page)
+  await form.save.click()
+  await expect(form.row('XCLEVEL')).toHaveAttribute('data-problem', '请选择巡查级别！')
+  for (const name of ['申请表', '调查表'])
+    await expect(
+      form.form.getByRole('tabpanel', { name, includeHidden: true }).locator('[data-field="DISASTERUNITNAME"]'),
+    ).toHaveAttribute('data-problem', /名称！/)
+})
+
 test('if only the survey of a new hazard point could not be saved, the retry sends only the survey', async ({
   page,
   app,

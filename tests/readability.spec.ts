@@ -382,6 +382,14 @@ for (const [where, who, route, ready, query, first] of [
   ['a finished marking sheet', 'examiner', 'pages/appraisal/detail/detailYPF', '用时', { id: 'sheet-1-6' }],
   ['a list with menus', 'field', 'pages/application/AuditList/AuditList', '地理位置：', {}],
   ['a survey with tabs at the side', 'field', `${VIEWS}/landCrackForm/landCrackForm`, '图幅名称', {}],
+  [
+    'a form with marked rows',
+    'field',
+    'pages/application/dataCollection/common/landSlipForm/landSlipForm',
+    '6项待填',
+    { PROJECTID: 'p1' },
+    (page) => button(page, '保存').click(),
+  ],
 ] as [
   where: string,
   who: 'trainee' | 'examiner' | 'field',

@@ -63,6 +63,29 @@ test('a survey record that is saved without edits is sent to the server unchange
   expect(server.calls('SaveBySH').map((call) => call.body)).toEqual([original])
 })
 
+test('if required fields are empty, the save marks all of them and the titles of their sections', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('field')
+  await open(page, FORM, { PROJECTID: 'p1' })
+  await save(page).click()
+  // Includes text that the style sheet adds.
+  const textOf = (field: string) => () => row(page, field).ariaSnapshot()
+  await expect.poll(textOf('UNIFIEDCODE')).toContain('请输入统一编号！')
+  await expect.poll(textOf('LATITUDE')).toContain('请输入纬度！')
+  // `section` looks for the exact accessible name, which must stay the same.
+  await expect(section(page, '基本信息')).toContainText('6项待填')
+  await expect(section(page, '滑坡危害')).toContainText('3项待填')
+  await expect(section(page, '稳定性')).not.toContainText('待填')
+
+  await fill(page, 'LATITUDE', '31')
+  await expect.poll(textOf('LATITUDE')).not.toContain('请输入纬度！')
+  await expect(section(page, '基本信息')).toContainText('5项待填')
+  await section(page, '滑坡危害').click()
+  await expect.poll(textOf('THREATENPEOPLE')).toContain('请输入威胁人数！')
+})
+
 test('if the user types text that is not a date into a date field, a message appears, but the text is saved', async ({
   page,
   app,

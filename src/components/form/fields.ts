@@ -1,4 +1,4 @@
-import type { InjectionKey } from 'vue'
+import type { InjectionKey, Ref } from 'vue'
 import type { Option } from '@/core/options'
 import type { RowProps } from './FormRow.vue'
 import type { Keyboard, TextKind } from './TextRow.vue'
@@ -24,3 +24,9 @@ export type Field = RowProps & {
 
 /** Warnings about the values in a form, as a map from field name to message. The form shows them before it submits. */
 export const INPUT_WARNINGS_INJECTION_KEY: InjectionKey<Map<string, string>> = Symbol('doubts')
+
+/**
+ * What the user has to correct before the form can be saved, as a map from field name to message. The rows show it after
+ * a save was stopped.
+ */
+export const FIELD_PROBLEMS_INJECTION_KEY: InjectionKey<Readonly<Ref<Map<string, string>>>> = Symbol('field problems')

@@ -115,6 +115,7 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
     // The next record must not get the same time as the one that was just saved.
     if (found.isNew) presetTime.setLaterThan([previousRecord])
     formRecord.resetBlockCounts(!!found.isNew)
+    formRecord.showProblems(undefined)
     state.value = 'ready'
     return true
   }
@@ -270,12 +271,12 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
   }
 
   const { readableForm, isLocked, isRowLocked, blockCounts, openFolds } = formRecord
-  const { options, retryOfList, inputWarnings, findInputProblem } = formRecord
+  const { options, retryOfList, inputWarnings, findInputProblem, showProblems, fieldProblems } = formRecord
   const { unsavedFields, undoInput, unsavedInput, restore, wouldChangeRecord } = draftInput
   return {
     table,
     ...{ record, state, opened, isGone, refusal, readableForm, isLocked, isRowLocked, blockCounts, openFolds },
-    ...{ options, retryOfList, inputWarnings, findInputProblem },
+    ...{ options, retryOfList, inputWarnings, findInputProblem, showProblems, fieldProblems },
     ...{ unsavedFields, undoInput, unsavedInput, restore, wouldChangeRecord, isFromLocalCopy },
     load,
     reopenInStore,

@@ -91,6 +91,22 @@ it.each<[Row, boolean, string | undefined]>([
   expect((await open(record, {}, online)).findInputProblem()?.message).toBe(message),
 )
 
+it('after a check has stopped a save, the form shows all failed checks until the input is corrected', async () => {
+  const form = await open({ FROM: '3', TO: '2' })
+  const shown = () => [...form.fieldProblems.value]
+  expect(shown()).toEqual([])
+  form.showProblems(form.findInputProblem())
+  const [name, unit, width] = ['NAME 名称', 'UNIT 单位', 'TO 宽度'].map((problem) => problem.split(' '))
+  expect(shown()).toEqual([name, unit, width])
+  // The check of one field can depend on another.
+  form.record.FROM = '1'
+  expect(shown()).toEqual([name, unit])
+  expect(await form.reopenInStore(storeOf({}))).toBe(true)
+  expect(shown()).toEqual([name, unit])
+  await form.load('next')
+  expect(shown()).toEqual([])
+})
+
 it('if a save with several steps fails, the next save skips finished steps with unchanged data, even after a restart', async () => {
   const ran: string[] = []
   let refuse = true

@@ -1,6 +1,6 @@
 /* The record of a form while the user fills it in. Also determines which rows are locked, which options they offer, and
    which input is missing. */
-import { reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
+import { computed, reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
 import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
 import { changedFieldValues } from './changedFields'
@@ -85,6 +85,14 @@ export function createFormRecord(table: FormTable, { isOnline = () => true, mode
 
   // ---- checks
   const inputWarnings = new Map<string, string>()
+  const isEmpty = (value: unknown) => {
+    const text = String(value ?? '')
+    return !(table.acceptsSpaces ? text : text.trim())
+  }
+  function fails(check: Check): boolean {
+    if (!isOnline() && check.onlineOnly) return false
+    return check.refuse ? check.refuse(record, readableForm) : isEmpty(record[check.field])
+  }
   /**
    * Returns why the form can't be saved: the record was deleted, or a check fails. Otherwise returns the warnings about
    * doubtful values, or `undefined`. `skipsChecks`: returns a deleted record and warnings only.
@@ -92,17 +100,24 @@ export function createFormRecord(table: FormTable, { isOnline = () => true, mode
   function findInputProblem(skipsChecks = false): Check | undefined {
     // Report a deleted record before anything else, so that the user does not fill in the remaining fields for nothing.
     if (isGone.value) return { field: '', message: RECORD_GONE_MESSAGE }
-    const isEmpty = (value: unknown) => {
-      const text = String(value ?? '')
-      return !(table.acceptsSpaces ? text : text.trim())
-    }
-    const failedCheck = table.checks.find((check) => {
-      if (skipsChecks || (!isOnline() && check.onlineOnly)) return false
-      return check.refuse ? check.refuse(record, readableForm) : isEmpty(record[check.field])
-    })
+    const failedCheck = skipsChecks ? undefined : table.checks.find(fails)
     const [field] = inputWarnings.keys()
     return failedCheck ?? (field === undefined ? undefined : { field, message: [...inputWarnings.values()].join('\n') })
   }
+  const showsProblems = ref(false)
+  /**
+   * Makes the rows show which checks fail, until the user has corrected them. `problem`: what has stopped the save. If it
+   * is not a check, or `undefined`, the rows show nothing.
+   */
+  const showProblems = (problem: Check | undefined) =>
+    void (showsProblems.value = !!problem && table.checks.includes(problem))
+  /** For each field with a problem that its row shows: the message of the first check that fails. */
+  const fieldProblems = computed(() => {
+    const problems = new Map<string, string>()
+    for (const check of showsProblems.value ? table.checks : [])
+      if (check.field && !problems.has(check.field) && fails(check)) problems.set(check.field, check.message)
+    return problems
+  })
 
   return {
     /** The record as it was opened or last saved. Fields of `record` with another value contain unsaved input. */
@@ -119,7 +134,7 @@ export function createFormRecord(table: FormTable, { isOnline = () => true, mode
       updateBlockCounts,
       openFolds,
     },
-    ...{ options, retryOfList, inputWarnings, findInputProblem },
+    ...{ options, retryOfList, inputWarnings, findInputProblem, showProblems, fieldProblems },
     loadLists: () => Promise.all([...serverLists.values()].map(loadList)),
     /** Returns a copy of a record with its derived fields, as the form shows it. */
     withDerivedFields: (row: Row | undefined) => setDerivedFields(copyAsJson(row ?? {})),

@@ -197,7 +197,7 @@ export interface Section {
 
 /**
  * A check of the input before a save. A check with `refuse` fails if `refuse` returns `true`. Any other check fails if
- * its field is empty.
+ * its field is empty. After a check has stopped a save, the row of `field` shows the message.
  */
 export type Check = { message: string; onlineOnly?: boolean } & (
   { field: string; refuse?: undefined } | { field?: string; refuse: (record: Row, form: FormState) => boolean }

@@ -353,6 +353,7 @@ export function useDraft(
     /** Discards the input of this form. Its deferred save stays in the draft, unless `withDeferredSave` is set. */
     async discardInput({ withDeferredSave = false } = {}): Promise<void> {
       if (withDeferredSave) deferredSave = undefined
+      form.showProblems(undefined)
       phase = 'stopped'
       await writeDraft()
       await files.deletePhotos(record)

@@ -14,7 +14,7 @@ import { computed, inject, nextTick, onBeforeUnmount, provide, reactive, ref, ty
 import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
 import { isSessionExpired, signedInUserId } from '@/common/script/sessionExpired'
 import { session } from '@/common/script/session'
-import { INPUT_WARNINGS_INJECTION_KEY } from '@/components/form/fields'
+import { FIELD_PROBLEMS_INJECTION_KEY, INPUT_WARNINGS_INJECTION_KEY } from '@/components/form/fields'
 import { bus } from '@/platform/bus'
 import { usePage } from '@/platform/pages'
 import { makeQueue } from '@/platform/queue'
@@ -241,7 +241,10 @@ export function useRecordForm(
       return refusedOutcome(NOT_OPEN_MESSAGE)
     }
     const problem = mustCheckAgain && form.findInputProblem()
-    if (problem) return stoppedOutcome(problem.message)
+    if (problem) {
+      form.showProblems(problem)
+      return stoppedOutcome(problem.message)
+    }
     if (needsNetwork.value) return stoppedOutcome(NEEDS_NETWORK_MESSAGE)
     if (!(await refreshCopy())) return notSentOutcome
     if (!(await draft.showUnreadPhotos())) return stoppedOutcome(`${LOCAL_READ_FAILED_MESSAGE}，请稍后重试`)
@@ -364,6 +367,7 @@ export function useRecordForm(
   }
   provide(FORM, recordForm)
   provide(INPUT_WARNINGS_INJECTION_KEY, form.inputWarnings)
+  provide(FIELD_PROBLEMS_INJECTION_KEY, form.fieldProblems)
   return recordForm
 }
 export type RecordForm = ReturnType<typeof useRecordForm>

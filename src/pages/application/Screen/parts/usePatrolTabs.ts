@@ -212,6 +212,8 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
         const isRestored = !formsWhenLeft || form?.isStoringInput()
         if (isLoaded && isRestored && !form.findInputProblem(skipsChecks)) continue
         if (formsWhenLeft) return false
+        // Show the user now what the other forms lack, too.
+        for (const one of requiredForms) one.form?.showProblems(one.form.findInputProblem(one.skipsChecks))
         // The tab may be hidden: a new point needs its declaration and survey whatever the patrol found.
         if (!visibleTabs.value.includes(tab)) tabsForResult.value = [...visibleTabs.value, tab]
         await nextTick()

@@ -5,7 +5,7 @@ import { chosenRegionName } from '@/components/region/chosenRegionName'
 import type { Page, Row } from '@/platform/types'
 import { matchesSent, findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, type FormStore } from '@/record/form/store'
-import { code, region, star, text, type FormTable } from '@/record/form/table'
+import { code, region, star, text, type Check, type FormTable } from '@/record/form/table'
 
 const WRONG_PHONE = '电话格式不正确！'
 const isPhone = (value: unknown) => /^1[0-9]{10}$/.test(String(value ?? '').trim())
@@ -18,6 +18,13 @@ const LEVELS = [
   ['area', 'COUNTY', 'COUNTRYNAME', 'F_CountyId'],
   ['town', 'TOWN', 'TOWNNAME', 'F_TownId'],
 ] as const
+
+/** Checks a level of the region. All levels are filled in by the same row. */
+const regionCheck = (level: string, message: string): Check => ({
+  field: 'REGION',
+  message,
+  refuse: (record) => isEmpty(record[level]),
+})
 
 export const createWatcherForm = (page: Page): FormTable => ({
   layout: 'cards',
@@ -56,10 +63,10 @@ export const createWatcherForm = (page: Page): FormTable => ({
     { field: 'OBSERVATIONPEOPLE', message: '请输入姓名！' },
     { field: 'OBSERVATIONPHONE', message: '请输入电话！' },
     { field: 'OBSERVATIONPHONE', message: WRONG_PHONE, refuse: (record) => !isPhone(record.OBSERVATIONPHONE) },
-    { field: 'PROVINCE', message: '请选择省！' },
-    { field: 'CITY', message: '请选择市！' },
-    { field: 'COUNTY', message: '请输入县(区)！' },
-    { field: 'TOWN', message: '请输入乡镇！' },
+    regionCheck('PROVINCE', '请选择省！'),
+    regionCheck('CITY', '请选择市！'),
+    regionCheck('COUNTY', '请输入县(区)！'),
+    regionCheck('TOWN', '请输入乡镇！'),
   ],
   saveMessages: { done: '新增成功！', doneAt: 'bottom', withTick: true, failed: '新增失败！' },
 })
