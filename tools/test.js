@@ -83,7 +83,7 @@ step('formatting', () =>
   node('node_modules/prettier/bin/prettier.cjs', '--check', '--cache', '--log-level', 'warn', '.'),
 )
 step('types', () => node('node_modules/vue-tsc/bin/vue-tsc.js', '--noEmit'))
-step('lint', () => node('node_modules/eslint/bin/eslint.js', '.', '--max-warnings', '0'))
+step('lint', () => node('node_modules/eslint/bin/eslint.js', '.', '--max-warnings', '0', '--concurrency', 'auto'))
 step(
   'unit tests',
   () =>
