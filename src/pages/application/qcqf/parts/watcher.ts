@@ -66,7 +66,12 @@ export const createWatcherForm = (page: Page): FormTable => ({
     regionCheck('PROVINCE', '请选择省！'),
     regionCheck('CITY', '请选择市！'),
     regionCheck('COUNTY', '请输入县(区)！'),
-    regionCheck('TOWN', '请输入乡镇！'),
+    // In a city without counties, the server may list no towns, either.
+    {
+      field: 'REGION',
+      message: '请输入乡镇！',
+      refuse: ({ CITY, COUNTY, TOWN }) => isEmpty(TOWN) && COUNTY !== CITY,
+    },
   ],
   saveMessages: { done: '新增成功！', doneAt: 'bottom', withTick: true, failed: '新增失败！' },
 })
