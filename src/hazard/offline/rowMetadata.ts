@@ -39,11 +39,6 @@ export const UNCONFIRMED_SAVES_TYPE = 'tried'
  * these records gets the files of the row. Phones have stored this value, so it can't change.
  */
 export const SAVED_KEYS_TYPE = 'sent'
-/**
- * Metadata type for the code that an upload has given to a new point. Its key is not a `GUID`, but the code that the
- * point had before. Phones have stored this value, so it can't change.
- */
-export const NEW_CODE_TYPE = 'newCode'
 
 /** Whether the record has ever been on the server, because it was downloaded or uploaded. */
 export const hasBeenOnServer = async (table: string, guid: string): Promise<boolean> =>

@@ -31,8 +31,7 @@ const { hazardFormApi } = await import('@/common/hazard/hazardFormApi')
 const { database } = await import('@/platform/db')
 const { createTableStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { CREATE_LOCAL_EXTRA_SQL, localRecords } = await import('@/common/script/db/localRecords')
-const { BASE_VERSION_TYPE, NEW_CODE_TYPE, saveMetadataStatement, UNCONFIRMED_SAVES_TYPE } =
-  await import('./rowMetadata')
+const { BASE_VERSION_TYPE, saveMetadataStatement, UNCONFIRMED_SAVES_TYPE } = await import('./rowMetadata')
 const { markDownloadedStatement } = await import('./downloadMarks')
 const { compareWithNewPoint, findNewPointOnServer, isDeclaredPointOnPhone } = await import('./samePoint')
 const { kindByName } = await import('../kinds')
@@ -108,12 +107,12 @@ it.each([
 
 it.each([
   ['has its code and name', {}, true],
-  ['has its name, and got another code by its upload', { UNIFIEDCODE: 'c1' }, true],
+  ['has its name, but another point got its code', { UNIFIEDCODE: '510181010002' }, true],
   ['has its code, but another name', { DISASTERUNITNAME: '前山' }, false],
-  ['has its name, but another code', { UNIFIEDCODE: 'c3' }, false],
+  ['has its name, but is in another county', { UNIFIEDCODE: '510182010001' }, false],
   ['has its code, but the declaration has no name yet', { DISASTERUNITNAME: '' }, false],
 ])('a point on the phone is compared with an unsaved declaration: it %s', async (_, declaration, isSame) => {
-  await localRecords.save(TABLE, own)
-  await database.batch([saveMetadataStatement(NEW_CODE_TYPE, 'c1', 'c2')])
-  expect(await isDeclaredPointOnPhone({ ...own, ...declaration })).toBe(isSame)
+  const point = { ...own, UNIFIEDCODE: '510181010001' }
+  await localRecords.save(TABLE, point)
+  expect(await isDeclaredPointOnPhone({ ...point, ...declaration }, '2026-01-01 00:00:00')).toBe(isSame)
 })

@@ -24,7 +24,7 @@ import { kindByName, type HazardKind } from '../kinds'
 import { findOwnSurveyOnServer, hasSameKey, isCodeTaken, isSameSurveyAsSent } from '../records'
 import type { DownloadedRow } from './downloadedRows'
 import { changeTrackingStatements, hasPendingChanges } from './downloadMarks'
-import { BASE_VERSION_TYPE, hasBeenOnServer, NEW_CODE_TYPE, readMetadata, UNCONFIRMED_SAVES_TYPE } from './rowMetadata'
+import { BASE_VERSION_TYPE, hasBeenOnServer, readMetadata, UNCONFIRMED_SAVES_TYPE } from './rowMetadata'
 import { noResponseError } from './uploadTable'
 
 /** The list of hazard points. */
@@ -47,15 +47,19 @@ export async function findNewPoint(code: string): Promise<Survey | undefined> {
 }
 
 /**
- * Whether the phone has the point that this unsaved declaration reports. Its upload may have given it another code. The
- * name must match, too: the code of an unsaved declaration is still free, so another point can get it.
+ * Whether the phone has the point that this unsaved declaration reports. The code alone doesn't tell: it is still free,
+ * so another point can get it. So a point with the same name counts if it has the code, or if the user has registered
+ * it in the same county, as the same kind, after `lastInputAt`.
  */
-export async function isDeclaredPointOnPhone({ UNIFIEDCODE, DISASTERUNITNAME }: Declaration): Promise<boolean> {
+export async function isDeclaredPointOnPhone(
+  { UNIFIEDCODE, DISASTERUNITNAME }: Declaration,
+  lastInputAt?: string,
+): Promise<boolean> {
   if (!UNIFIEDCODE || !DISASTERUNITNAME) return false
   const found = await database.run({
-    sql: `select 1 from ${LISTED} where DISASTERNAME = ?1 and UNIFIEDCODE in
-      (select ?2 union select json ->> '$' from local_extra where tbl = '${NEW_CODE_TYPE}' and guid = ?2)`,
-    values: [DISASTERUNITNAME, UNIFIEDCODE],
+    sql: `select 1 from ${LISTED} where DISASTERNAME = ?1 and (UNIFIEDCODE = ?2
+      or substr(UNIFIEDCODE, 1, 8) = substr(?2, 1, 8) and CREATETIME >= ?3)`,
+    values: [DISASTERUNITNAME, UNIFIEDCODE, lastInputAt],
   })
   return found.ok && found.rows.length > 0
 }

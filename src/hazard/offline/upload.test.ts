@@ -689,7 +689,8 @@ it('if colleagues have declared points with the code of a new point and with the
   const answerYes = (question: Question) => question.type === 'yesNo' && question.answer(true)
   expect(await upload(answerYes)).toMatchObject({ sent: 1, notices: [{ text: '统一编号改为 510181010003' }] })
   expect(save.mock.lastCall![2]).toMatchObject({ UNIFIEDCODE: '510181010003' })
-  expect(await isDeclaredPointOnPhone({ UNIFIEDCODE: '510181010001', DISASTERUNITNAME: '大坪' })).toBe(true)
+  const declaration = { UNIFIEDCODE: '510181010001', DISASTERUNITNAME: '大坪' }
+  expect(await isDeclaredPointOnPhone(declaration, '2026-01-01 00:00:00')).toBe(true)
 })
 
 it('if the server calls every code taken, the upload of a new point stops and tells the user', async () => {

@@ -13,7 +13,7 @@ import { surveyDraftKeys } from '../../survey/surveyRecords'
 import { hazardKinds, type HazardKind } from '../../kinds'
 import { isCodeTaken, recordFamilyOf, serverKeyOf, readSurveyFromServer, saveSurveyOnServer } from '../../records'
 import { findNextFreeSerial, padSerial } from '../../unifiedCode'
-import { NEW_CODE_TYPE, readRowsOrThrow, runStatementsOrThrow, saveMetadataStatement } from '../rowMetadata'
+import { readRowsOrThrow, runStatementsOrThrow } from '../rowMetadata'
 import { findNewPointOnServer } from '../samePoint'
 import { loadSurveyFieldRules } from '../surveyFieldRules'
 import {
@@ -84,17 +84,12 @@ async function renumber(kind: HazardKind, row: PendingRow): Promise<void> {
     sql: `update ${table} set UNIFIEDCODE = ? where UNIFIEDCODE = ?`,
     values: [newCode, oldCode],
   })
-  await runStatementsOrThrow(
-    changeCode(kind.localTable),
-    changeCode(LISTED),
-    {
-      // A range with another source, such as a check, belongs to the other point with this code.
-      sql: `update tbl_spatialinfo_history set SUBCODE = ?1, SJLYID = ?1
+  await runStatementsOrThrow(changeCode(kind.localTable), changeCode(LISTED), {
+    // A range with another source, such as a check, belongs to the other point with this code.
+    sql: `update tbl_spatialinfo_history set SUBCODE = ?1, SJLYID = ?1
         where SUBCODE = ?2 and coalesce(SJLYID, '') in ('', ?2)`,
-      values: [newCode, oldCode],
-    },
-    saveMetadataStatement(NEW_CODE_TYPE, oldCode, newCode),
-  )
+    values: [newCode, oldCode],
+  })
   record.UNIFIEDCODE = newCode
   addNotice(`统一编号改为 ${newCode}`)
 }

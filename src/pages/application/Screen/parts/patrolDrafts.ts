@@ -53,9 +53,9 @@ export async function discardFirstDrafts(storedDrafts: StoredDraft[]): Promise<v
 
 /** Whether the phone has the point of these drafts: offline, the app advises the user to register it in another form. */
 const isPointRegistered = async (drafts: StoredDraft[]): Promise<boolean> =>
-  (await Promise.all(drafts.map(({ draft }) => isDeclaredPointOnPhone({ ...draft.first, ...draft.fields })))).includes(
-    true,
-  )
+  (
+    await Promise.all(drafts.map(({ draft }) => isDeclaredPointOnPhone({ ...draft.first, ...draft.fields }, draft.at)))
+  ).includes(true)
 
 /**
  * Asks the user about each new point that an earlier page left unsaved, until they restore one or have discarded all.
