@@ -337,6 +337,7 @@ test('if a declaration was refused, the user who submitted it can see the reason
     '坡体仍在变形，不予核销。',
   ]
   item.BUSINESSID = item.SJLYID = task.DECLAREGUID
+  server.store.find('DECLARE', 'GUID', task.DECLAREGUID)!.AUDITSTATUS = '2'
   await app.signIn('field')
   await app.open('pages/user/processed/processed')
   await cards(page).filter({ hasText: task.DISASTERNAME }).getByRole('button', { name: '巡排查', exact: true }).click()
