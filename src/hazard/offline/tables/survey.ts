@@ -13,7 +13,7 @@ import { surveyDraftKeys } from '../../survey/surveyRecords'
 import { hazardKinds, type HazardKind } from '../../kinds'
 import { isCodeTaken, recordFamilyOf, serverKeyOf, readSurveyFromServer, saveSurveyOnServer } from '../../records'
 import { findNextFreeSerial, padSerial } from '../../unifiedCode'
-import { readRowsOrThrow, runStatementsOrThrow } from '../rowMetadata'
+import { runStatementsOrThrow, readRowsOrThrow } from '../rowMetadata'
 import { findNewPointOnServer } from '../samePoint'
 import { loadSurveyFieldRules } from '../surveyFieldRules'
 import {
@@ -87,7 +87,7 @@ async function renumber(kind: HazardKind, row: PendingRow): Promise<void> {
   await runStatementsOrThrow(changeCode(kind.localTable), changeCode(LISTED), {
     // A range with another source, such as a check, belongs to the other point with this code.
     sql: `update tbl_spatialinfo_history set SUBCODE = ?1, SJLYID = ?1
-        where SUBCODE = ?2 and coalesce(SJLYID, '') in ('', ?2)`,
+      where SUBCODE = ?2 and coalesce(SJLYID, '') in ('', ?2)`,
     values: [newCode, oldCode],
   })
   record.UNIFIEDCODE = newCode
