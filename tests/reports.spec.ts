@@ -34,6 +34,11 @@ for (const [below, towns, region] of [
     [{ F_AreaId: '510100101', F_AreaCode: '510100101', F_AreaName: '石碣镇' }],
     { COUNTY: '510100', TOWN: '510100101', XZQHNAME: '石碣镇' },
   ],
+  [
+    'towns whose codes begin with another code',
+    [{ F_AreaId: '510101100', F_AreaCode: '510101100', F_AreaName: '新城镇' }],
+    { COUNTY: '510100', TOWN: '510101100', XZQHNAME: '新城镇' },
+  ],
 ] as const)
   test(`a user in a city without counties can send a report if the server lists ${below} below the city`, async ({
     page,
