@@ -74,12 +74,16 @@ const checkImports = {
 
 /** For each name in capitals the files in which it stands. The back-ends name the fields of records in this way. */
 const filesByField = new Map()
+/** Names that stand in quotes somewhere. The table of a form defines its fields in this way. */
+const quotedNames = new Set()
 function readFieldNames() {
   for (const folder of ['src', 'backend', 'public/hybrid/html/assets'])
     for (const file of readdirSync(join(root, folder), { recursive: true }))
       if (/\.(ts|vue|json)$/.test(file) && !file.endsWith('.test.ts')) {
         const path = join(root, folder, file)
-        for (const name of readFileSync(path, 'utf8').match(/\b[A-Z][A-Z\d_]+\b/g) ?? [])
+        const text = readFileSync(path, 'utf8')
+        for (const [, name] of text.matchAll(/'([A-Z][A-Z\d_]+)'/g)) quotedNames.add(name)
+        for (const name of text.match(/\b[A-Z][A-Z\d_]+\b/g) ?? [])
           filesByField.set(name, (filesByField.get(name) ?? new Set()).add(path))
       }
 }
@@ -90,7 +94,7 @@ const checkFieldNames = {
   create(context) {
     if (!filesByField.size) readFieldNames()
     const check = (key) => {
-      if (!/^[A-Z][A-Z\d_]+$/.test(key.name)) return
+      if (!/^[A-Z][A-Z\d_]+$/.test(key.name) || quotedNames.has(key.name)) return
       const files = filesByField.get(key.name) ?? new Set()
       if ([...files].every((file) => file === context.filename))
         context.report({ node: key, message: `No other file names the field ${key.name}: is it misspelt?` })
