@@ -53,6 +53,13 @@ const shippedDatabase: Plugin = {
     // If this build fails, no earlier build may remain that could be taken for this one.
     if (!isDemo && existsSync(fromRoot(outDir)))
       for (const name of readdirSync(fromRoot(outDir))) rmSync(fromRoot(`${outDir}/${name}`), { recursive: true })
+    // Say this at the end: above the list of all files, nobody would see it.
+    if (!isDemo && !existsSync(fromRoot('deploy/data')))
+      process.once('exit', () =>
+        console.warn(
+          '\nThere is no folder deploy/data: the app gets the code lists of the demo, and no hazard points.',
+        ),
+      )
     const { status, stdout } = spawnSync(
       process.execPath,
       ['--import', 'tsx', 'tools/shippedDatabase.ts', ...(isDemo ? [] : ['deploy/data'])],

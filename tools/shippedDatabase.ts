@@ -21,10 +21,7 @@ import { readDeploymentData } from './deploymentData'
 type CodeLists = Record<string, Record<string, string | null>>
 function readData(folder: string | undefined): { codeLists: CodeLists; points: object[] } {
   if (folder && existsSync(folder)) return readDeploymentData(folder)
-  if (folder) {
-    console.error(`There is no folder ${folder}: the app gets the code lists of the demo, and no hazard points.`)
-    return { codeLists: hazardDictionaries, points: [] }
-  }
+  if (folder) return { codeLists: hazardDictionaries, points: [] }
   const store = new Store()
   seedHazards(store)
   return { codeLists: hazardDictionaries, points: store.rows('HAZARDBASICINFO') }
