@@ -142,8 +142,10 @@ test('a trainee can register for a class, and withdraw the registration', async 
   await expect(page.getByText('机构名称')).toBeVisible()
 
   const signUp = button(page, '报名')
-  await signUp.click()
+  // Playwright's `click` could scroll to the field.
+  await signUp.dispatchEvent('click')
   await expect(page.getByText('请输入班级邀请码')).toBeVisible()
+  await expect(page.getByPlaceholder('请输入班级邀请码')).toBeInViewport()
   await page.getByPlaceholder('请输入班级邀请码').fill(' BJ 1001 ')
   await signUp.click()
   await expect(page.getByText('班级邀请码不正确')).toBeVisible()
