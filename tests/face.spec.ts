@@ -43,6 +43,7 @@ test('a user can reset a forgotten password with their identity number and a fac
   await toast(page, '账户名为：xueyuan')
   expect(person.phone).toBe('13900000009')
   await press(page, '确定')
+  await expect(page.getByPlaceholder('请输入用户名或手机号')).toHaveValue('xueyuan')
   await signIn(page, 'demo@2024')
   await toast(page, '用户名或密码错误')
   await signIn(page, NEW)

@@ -15,7 +15,7 @@ export function usePasswordReset() {
       if (!page.ref.alive) return
       await session.closeAfterPasswordChange(account)
       await page.dialog({ title: '修改成功', text: `账户名为：${account}`, cancel: false })
-      page.relaunch('pages/login/login')
+      page.relaunch('pages/login/login', { account })
     },
   }
 }
