@@ -19,7 +19,8 @@ test('a double tap books a course only once, and the course then appears in the 
 }) => {
   await app.open('pages/index', { data: 1 })
   await card(page, '培训中').getByRole('button', { name: '实操' }).click()
-  await card(page, '作业现场隐患排查').click()
+  await expect(card(page, '灭火器的选择和使用').getByRole('button', { name: '预约' })).toHaveCount(0)
+  await card(page, '作业现场隐患排查').getByRole('button', { name: '预约' }).click()
   await expect(page.getByText('提前15分钟到场，上课后签到')).toBeVisible()
   // The styles of the UI library remove the numbers of all lists.
   await expect(page.getByText('提前15分钟到场，上课后签到')).toHaveCSS('list-style-type', 'decimal')
