@@ -545,7 +545,11 @@ for (const arrives of [true, false])
     expect(orders()).toHaveLength(1)
   })
 
-test('an empty list of classes or examinations says where the trainee can register', async ({ page, app, server }) => {
+test('an empty list of classes, courses or examinations says where the trainee finds the next step', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open('pages/index', { data: 1 })
   await expect(card(page, '培训中')).toBeVisible()
   await page.getByRole('button', { name: '筛选' }).click()
@@ -560,6 +564,13 @@ test('an empty list of classes or examinations says where the trainee can regist
   await expect(page.getByText('暂无培训报名，报名请到“首页-培训报名”')).toBeVisible()
   await button(page, '考试').click()
   await expect(page.getByText('暂无考试，报名请到“我的-考试报名”')).toBeVisible()
+  // Classes and courses only appear after the office has accepted the registration, which the tab 培训 shows.
+  for (const shortcut of ['理论学习', '实操预约']) {
+    await button(page, '首页').click()
+    await button(page, shortcut).click()
+    await expect(page.getByText(/暂无.*课程，报名状态请看“培训”/)).toBeVisible()
+    await page.goBack()
+  }
 })
 
 test("a trainee can let their organisation pay a fee, but can't change this in the hour before the examination", async ({
