@@ -51,8 +51,13 @@ test('a new trainee can register and sign in, and their identity number is not i
   await expect(field(page, '短信验证码')).toHaveValue('123456')
   expect(await page.evaluate(() => JSON.stringify(history.state))).not.toContain('Xin&2024ab')
   await field(page, '设置密码').fill('Xin&2024ab')
-  await field(page, '确认密码').fill('Xin&2024ab')
+  await field(page, '确认密码').fill('Xin&2024')
   await field(page, '姓名').fill('新学员')
+  // The form shows all faults at once.
+  await button(page, next).click()
+  for (const fault of ['两次输入密码不一致', '请输入正确格式的身份证号'])
+    await expect(page.locator(`[data-problem="${fault}"]`)).toBeVisible()
+  await field(page, '确认密码').fill('Xin&2024ab')
 
   const objections: [string, string, string][] = [
     ['证件号码', '51018119920315432', '请输入正确格式的身份证号'],

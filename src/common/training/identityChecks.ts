@@ -21,8 +21,11 @@ export async function findIdentityMismatch(fullName: string, idCard: string): Pr
   return reply.data?.success ? undefined : '姓名和身份证号不匹配'
 }
 
+export const WEAK_PASSWORD_MESSAGE = '密码长度大于8并且至少包含一个数字、字母、特殊字符!'
+export const DIFFERENT_PASSWORDS_MESSAGE = '两次输入密码不一致'
+
 /** Validates a new password, which the user typed twice. Ignores spaces at the start and the end. */
 export function findPasswordError(password: string, again: string): string | undefined {
-  if (util.checkPassword(password.trim())) return '密码长度大于8并且至少包含一个数字、字母、特殊字符!'
-  return password.trim() === again.trim() ? undefined : '两次输入密码不一致'
+  if (util.checkPassword(password.trim())) return WEAK_PASSWORD_MESSAGE
+  return password.trim() === again.trim() ? undefined : DIFFERENT_PASSWORDS_MESSAGE
 }

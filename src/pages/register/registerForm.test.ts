@@ -23,6 +23,7 @@ test('a registration needs the type of the identity document, unless the server 
     cellNumber: '13912345678',
     smsCode: '123456',
     password: 'Xin&2024ab',
+    checkPass: 'Xin&2024ab',
     realName: '新学员',
     identityNumber: '51018120010203451X',
   }
@@ -36,7 +37,7 @@ test('a registration needs the type of the identity document, unless the server 
 })
 
 test('if the response to a successful registration was lost, the retry says that the user is registered', async () => {
-  const messageFor = (identityNumber: string) => checksBeforeFaceCheck[1]!({ ...emptyRegistration, identityNumber })
+  const messageFor = (identityNumber: string) => checksBeforeFaceCheck[0]!({ ...emptyRegistration, identityNumber })
   const number = md5('51018120010203451X')
   await submitOnce(REGISTRATION_KEY, { number }, { save: async () => outcomeOf(undefined), find: async () => false })
   expect(await messageFor('51018120010203451X')).toContain('您已注册成功')

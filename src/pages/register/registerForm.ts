@@ -1,5 +1,9 @@
 /* Registration form of a new trainee, and the rules for its input that are tested before the face check. */
-import { findIdentityMismatch, findPasswordError } from '@/common/training/identityChecks'
+import {
+  DIFFERENT_PASSWORDS_MESSAGE,
+  WEAK_PASSWORD_MESSAGE,
+  findIdentityMismatch,
+} from '@/common/training/identityChecks'
 import { md5 } from '@/common/script/digest'
 import { REGISTRATION_KEY } from '@/common/script/unfinishedInput'
 import { register } from '@/common/script/register'
@@ -105,16 +109,21 @@ export const registerForm = createProfileFormTable(
         message: '请输入正确格式的身份证号',
       },
       { field: 'identityNumber', refuse: (r) => !r.identityNumber.trim(), message: '请输入证件号码' },
+      { field: 'password', refuse: (r) => util.checkPassword(r.password.trim()), message: WEAK_PASSWORD_MESSAGE },
+      {
+        field: 'checkPass',
+        refuse: (r) => r.password.trim() !== r.checkPass.trim(),
+        message: DIFFERENT_PASSWORDS_MESSAGE,
+      },
     ],
   },
 )
 
 /**
- * Checks that run before the face check; most of them ask the server. Each returns an error message, or `undefined` if
- * the input is valid.
+ * Checks that ask the server before the face check. Each returns an error message, or `undefined` if the input is
+ * valid.
  */
 export const checksBeforeFaceCheck: ((r: NewTrainee) => Promise<string | undefined>)[] = [
-  async (r) => findPasswordError(r.password, r.checkPass),
   async ({ identityNumber }) => {
     const isOwnRequest = (await readUnconfirmedRequest(REGISTRATION_KEY))?.data.number === md5(identityNumber)
     // If a registration from this phone got no response, the user does not know yet that it succeeded.
