@@ -262,6 +262,37 @@ for (const [below, towns] of [
     await expect(row(page, 'UNIFIEDCODE')).toContainText(/51010001\d{4}$/)
   })
 
+test('in a city without counties, the filter of a list finds the hazard points of a town', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await page.route(/GetAllByParentCodesExtWithAuth/, (route) =>
+    String(route.request().postDataJSON()) === '510100'
+      ? route.fulfill({
+          json: {
+            Success: true,
+            Result: [{ F_AreaId: '510100101', F_AreaCode: '510100101', F_AreaName: '石碣镇' }],
+          },
+        })
+      : route.continue(),
+  )
+  const point = server.store.rows('HAZARDBASICINFO').find((one) => one.F_PROJECTID)!
+  Object.assign(point, { CITY: '510100', COUNTY: '510100', TOWN: '510100101' })
+  await app.open(`${LISTS}/dataCollection`, { projectGUID: point.F_PROJECTID })
+  await openFilter(page)
+  await tapSheet(page, '展开')
+  for (const name of ['四川省', '成都市', '石碣镇']) await tapSheet(page, name)
+  await tapSheet(page, '确定')
+  await expect(rows(page)).toHaveCount(1)
+  await expect(rows(page)).toContainText(point.DISASTERNAME)
+
+  // The filter still shows the town when it is opened again.
+  await openFilter(page)
+  await expect(top(page).getByRole('dialog').getByRole('button', { name: '石碣镇', pressed: true })).toBeVisible()
+})
+
 test('if the user changes the county and no new hazard point code can be loaded, the old code is removed', async ({
   page,
   app,

@@ -220,6 +220,8 @@ export interface Division {
   /** The id with which the children of this division are requested. */
   id: string
   name: string
+  /** Whether this is a town. Set only on the hazard side: the regions of the training side end with the county. */
+  isTown?: boolean
   /** The division as the source sent it. */
   raw: Row
 }

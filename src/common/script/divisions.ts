@@ -1,5 +1,6 @@
 import { hazardToken } from './hazardToken'
 import type { Division, DivisionSource } from '@/common/types'
+import { isTownCode } from '@/core/regionCodes'
 import { database } from '@/platform/db'
 import { offerToWorkOfflineIfUseful } from './network'
 import { type HazardArea, regionCodeApi, type TrainingRegion } from './regionCodeApi'
@@ -19,6 +20,7 @@ const hazardDivision = (raw: HazardArea): Division => ({
   id: raw.F_AreaCode,
   code: raw.F_AreaId ?? raw.F_AreaCode,
   name: raw.F_AreaName,
+  isTown: isTownCode(raw.F_AreaCode),
   raw,
 })
 

@@ -87,3 +87,14 @@ it('the region picker starts at the right town, even if the codes of two towns b
   await wheels.start()
   expect(chosen(wheels)).toEqual(['510000', '510181', '510181101'])
 })
+
+it.each([
+  [3, undefined],
+  [4, '441900115'],
+])('in a city without counties, the towns are no counties (%i levels)', async (depth, town) => {
+  const codes: Record<string, string> = { '': '440000', 440000: '441900', 441900: '441900115' }
+  const children = async (of: string) => (codes[of] ? [{ ...division(codes[of]), isTown: codes[of].length > 6 }] : [])
+  const wheels = createCascade(() => ({ children }), depth, true)
+  await wheels.start()
+  expect(chosen(wheels)).toEqual(['440000', '441900', undefined, town].slice(0, depth))
+})

@@ -19,6 +19,8 @@ export interface Cascade {
   readonly isSettled: boolean
 }
 
+const TOWN_LEVEL = 3
+
 /**
  * Creates the levels of a region choice, from the province down to the town. Each level offers the divisions within the
  * choice of the level above. `autoChoose`: whether each level chooses a division as soon as it is loaded, because a
@@ -44,9 +46,13 @@ export function createCascade(source: () => DivisionSource, depth: number, autoC
       .children(parentId, request.signal)
       .catch(() => undefined)
     if (request.signal.aborted) return
-    Object.assign(levels[level], { options: options ?? [], state: options ? 'idle' : 'failed' })
-    if (autoChoose && options?.length)
-      await choose(level, options.find(({ code }) => code === homeCode) ?? options.find(containsHome) ?? options[0])
+    Object.assign(levels[level], { options: [], state: options ? 'idle' : 'failed' })
+    // A city without counties, such as 东莞, has its towns directly below it.
+    const levelOfOptions = options?.[0]?.isTown ? TOWN_LEVEL : level
+    if (!options?.length || levelOfOptions >= depth) return
+    levels[levelOfOptions].options = options
+    const home = options.find(({ code }) => code === homeCode) ?? options.find(containsHome)
+    if (autoChoose) await choose(levelOfOptions, home ?? options[0])
   }
 
   async function choose(level: number, division: Division | undefined) {

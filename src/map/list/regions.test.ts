@@ -31,3 +31,15 @@ it('if some region lists could not be loaded, a retry loads only these lists', a
   await Promise.all([regions.choose(0, 'C'), regions.choose(0, 'D')])
   expect(shownLevels()).toEqual(['below 0', 'below D', ''])
 })
+
+it.each([3, 4])('in a city without counties, the towns are no counties (%i levels)', async (depth) => {
+  const towns = [{ name: '清溪镇', value: '441900115' }]
+  const state = { province: '440000', city: '441900', county: '', town: '441900115' }
+  const regions = createRegionLevels(state, depth, async (parent) => (parent === '441900' ? towns : []))
+  const expected = [[], [], [], towns].slice(0, depth)
+  await regions.start()
+  expect(regions.levels.map(({ options }) => options)).toEqual(expected)
+  await regions.choose(1, '')
+  await regions.choose(1, '441900')
+  expect(regions.levels.map(({ options }) => options)).toEqual(expected)
+})

@@ -1,12 +1,14 @@
 /* Region filters of the lists beside a map. Each choice loads the options of the next level. */
 import { reactive } from 'vue'
 import type { MapOption } from '@/core/mapSymbols'
+import { isTownCode } from '@/core/regionCodes'
 import type { createWebRequests } from '../web/requests'
 import { toServerUrl } from '../web/settings'
 import { XZQHTitle } from '../web/texts'
 
 export type RegionField = 'province' | 'city' | 'county' | 'town'
 export const REGION_FIELDS: RegionField[] = ['province', 'city', 'county', 'town']
+const TOWN_LEVEL = 3
 /** Loads the regions directly below `parent`, such as the cities of a province. `undefined`: loading failed. */
 export type LoadRegions = (parent: string) => Promise<MapOption[] | undefined>
 
@@ -36,7 +38,9 @@ export function createRegionLevels(filterValues: Record<string, string>, depth: 
     const options = parent ? await loadRegions(parent) : []
     // Ignore this result if the user has chosen another parent region meanwhile.
     if (level && parent !== filterValues[levels[level - 1]!.field]) return
-    if (options) current.options = options
+    // A city without counties, such as 东莞, has its towns directly below it.
+    const levelOfOptions = options?.[0] && isTownCode(options[0].value) ? levels[TOWN_LEVEL] : current
+    if (options && levelOfOptions) levelOfOptions.options = options
     current.failed = !options && !current.options.length
   }
   const clearLevels = (level: number) => {

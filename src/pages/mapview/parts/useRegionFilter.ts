@@ -3,6 +3,7 @@ import { mapview } from '@/common/script/mapview'
 import type { Division, DivisionSource } from '@/common/types'
 import { createCascade } from '@/components/region/cascade'
 import { splitRegionCode } from '@/core/mapSymbols'
+import { isTownCode } from '@/core/regionCodes'
 
 const NONE = '行政区划'
 const EMPTY_CODES = ['', '', '']
@@ -17,7 +18,10 @@ export function useRegionFilter(xzqhcode: string, failed: () => void) {
     async children(of, signal) {
       const reply = await mapview.getDistrict(of || '0')
       if (reply?.Success && Array.isArray(reply.Result))
-        return reply.Result.map((raw) => ({ id: raw.F_AreaCode, code: raw.F_AreaCode, name: raw.F_AreaName, raw }))
+        return reply.Result.map((raw) => {
+          const { F_AreaCode: code, F_AreaName: name } = raw
+          return { id: code, code, name, isTown: isTownCode(code), raw }
+        })
       if (!signal.aborted) failed()
       return undefined
     },

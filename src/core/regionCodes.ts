@@ -1,0 +1,5 @@
+/**
+ * Whether a division of the hazard side is a town. Only towns have digits other than 0 after the sixth. Don't compare the
+ * first six digits with the code of the city: the codes of the towns of 嘉峪关 (620200) begin with 620201.
+ */
+export const isTownCode = (code: string): boolean => Number(code.slice(6)) > 0
