@@ -41,3 +41,16 @@ test.each([
   expect(reports.map((one) => [one.DISASTRENAME, one.HAPPENPLACE, one.LONGITUDE, one.CITY])).toEqual([sent])
   expect(await saving).toMatchObject({ ok: true })
 })
+
+test.each([
+  ['the county of its point', { COUNTY: '441422', COUNTYNAME: '大埔县' }, ['441422', '大埔县']],
+  ['the city if it has no counties', { COUNTY: '', COUNTYNAME: '' }, ['441900', '东莞市']],
+])('the region of a danger report is %s', async (_, county, region) => {
+  Object.assign(hazardApi, {
+    getzhddetail: async () => ({ Success: true, Result: { CITY: '441900', CITYNAME: '东莞市', ...county } }),
+  })
+  const form = createForm(dangerForm, createDangerStore('441900010001'))
+  await form.load('id')
+  await vi.advanceTimersByTimeAsync(0)
+  expect([form.record.XZQH, form.record.XZQHNAME]).toEqual(region)
+})

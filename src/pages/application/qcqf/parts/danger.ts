@@ -104,12 +104,14 @@ async function readPointFields(UNIFIEDCODE: string): Promise<Row | undefined> {
   const reply = await hazardApi.getzhddetail(hazardToken(), UNIFIEDCODE)
   const found = reply?.Success && reply.Result
   if (!found) return undefined
-  const { DISASTERNAME, DISASTERTYPE, COUNTY, COUNTYNAME } = found
+  const { DISASTERNAME, DISASTERTYPE } = found
+  // A city without counties stands for its county.
+  const level = found.COUNTY ? 'COUNTY' : 'CITY'
   return {
     DISASTRENAME: DISASTERNAME,
     DISASTRETYPE: DISASTERTYPE,
-    XZQH: COUNTY,
-    XZQHNAME: COUNTYNAME,
+    XZQH: found[level],
+    XZQHNAME: found[`${level}NAME`],
     ...regionOfPoint(found),
     ...placeOfPoint(found),
   }
