@@ -42,6 +42,7 @@ export interface Survey extends Sourced, Placed {
   DISASTERTYPE?: Value
   DISASTERUNITNAME?: Value
   DISASTERNAME?: Value
+  CITY?: Value
   COUNTYCODE?: Value
   COUNTYNAME?: Value
   TOWN?: Value

@@ -58,6 +58,9 @@ test('the address of a point in a city without counties names the city once, als
   expect(record.LOCATION).toBe('广东省东莞市')
   const { LOCATION } = fieldsForNewUnifiedCode({ ...record, LOCATION: '广东省东莞市石碣镇' }, city)
   expect(LOCATION).toBe('广东省东莞市石碣镇')
+  // The server may leave out the county. Another code of the same city then still keeps the town.
+  expect(fieldsForNewUnifiedCode({ CITY: '441900', COUNTY: '', TOWN: '441900101' }, city)).not.toHaveProperty('TOWN')
+  expect(fieldsForNewUnifiedCode({ CITY: '442000', COUNTY: '', TOWN: '442000101' }, city).TOWN).toBe('')
 })
 
 test('if a point has its code but no county yet, choosing the same code again keeps the typed address', () => {

@@ -7,7 +7,14 @@ import type { RecordForm } from '@/record/form/useRecordForm'
 import type { FieldGroup } from '@/record/merge'
 
 const text = (value: unknown) => String(value ?? '')
-export const countyCodeOf = (record: Survey): string => text(record.COUNTY || record.COUNTYCODE)
+/**
+ * Returns the code of the county. The server leaves out the county of a point in a city without counties, such as 东莞.
+ * The city then stands for its county, and the code of the town begins with the code of the city.
+ */
+export function countyCodeOf({ COUNTY, COUNTYCODE, CITY, TOWN }: Survey): string {
+  const city = text(CITY)
+  return text(COUNTY || COUNTYCODE) || (text(TOWN).startsWith(city) ? city : '')
+}
 
 const REGION = [
   ...['PROVINCE', 'PROVINCENAME', 'CITY', 'CITYNAME'],
