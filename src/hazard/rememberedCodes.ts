@@ -14,5 +14,6 @@ export const rememberCode = (code: string): Promise<boolean> => kept.setShort(PR
 export async function rememberCodeOnServer(code: string): Promise<void> {
   if (code && !(await findNewPoint(code))) await rememberCode(code)
 }
-/** Returns the codes that begin with `start`, each with a prefix. */
-export const rememberedCodes = (start: string): Promise<string[]> => kept.keys(PREFIX + start)
+/** Returns the codes that begin with `start`. */
+export const rememberedCodes = async (start: string): Promise<string[]> =>
+  (await kept.keys(PREFIX + start)).map((key) => key.slice(PREFIX.length))

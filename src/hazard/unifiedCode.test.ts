@@ -6,6 +6,8 @@ it.each([
   [['510181010041', '510181010007'], '0042'],
   // A serial with letters is ignored.
   [['51018101000A', '510181010002'], '0003'],
+  // An old code with the year 2016 is ignored.
+  [['510181012016043', '510181010055'], '0056'],
   // If the highest possible serial is taken, the lowest free serial is used.
   [['510181010001', '510181019999'], '0002'],
   [Array.from({ length: 9999 }, (_, n) => `51018101${padSerial(n + 1)}`), undefined],
