@@ -19,6 +19,17 @@ const loseResponse = (page: Page, address: RegExp) =>
     { times: 1 },
   )
 
+for (const [list, table, text] of [
+  [`${PATROLS}/monitorinfolist`, 'QCQF_WATCHED', '没有找到由您监测的隐患点'],
+  ['pages/application/qcqf/selectBH/selectBH', 'HAZARDBASICINFO', '没有找到待填写预案的灾害点'],
+] as const)
+  test(`the empty list ${list} says which points it contains`, async ({ page, app, server }) => {
+    await app.signIn('field')
+    server.store.rows(table).length = 0
+    await app.open(list)
+    await expect(page.getByText(text)).toBeVisible()
+  })
+
 test('a patrol of a watched point with a new crack is stored only once, even if several responses of the server were lost', async ({
   page,
   app,

@@ -12,11 +12,13 @@ interface ChoiceList {
   filter: Row
   search: { field: string; placeholder: string }
   card: (row: Row) => Card
+  /** Text for an empty list. */
+  empty?: string
   /** Name of the event that sends the row to the form. */
   event: string
 }
 
-export function useChoiceList({ ask, filter, search, card, event }: ChoiceList) {
+export function useChoiceList({ ask, filter, search, card, empty, event }: ChoiceList) {
   const page = usePage()
   return useList<Row>({
     filter,
@@ -26,6 +28,7 @@ export function useChoiceList({ ask, filter, search, card, event }: ChoiceList) 
       return readPage(reply)
     },
     card,
+    empty,
     tap(row) {
       page.bus.emit(event, row)
       page.back()
