@@ -181,7 +181,7 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
   function applyDay(isOfToday: boolean): void {
     if (!isOfToday) return presetTime.keepEarlierTime()
     makeSeparateRecord()
-    for (const attempt of getProgress().tries) attempt.other = true
+    if (!table.isPublication) for (const attempt of getProgress().tries) attempt.other = true
   }
 
   /** Returns a function that creates what a store gets for a save, besides the record. */

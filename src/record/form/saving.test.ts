@@ -263,6 +263,27 @@ test('if the user says that the input belongs to an earlier day, an unconfirmed 
   expect(rows).toHaveLength(1)
 })
 
+test.each([
+  ['a text is published only once', true, 1],
+  ['a patrol is recorded for each day', undefined, 2],
+])(
+  'if the user says that unchanged input with an unconfirmed record is of today, %s',
+  async (_, isPublication, count) => {
+    const { rows, state, store } = serverWith({
+      appendOnly: 'many',
+      open: async () => ({ record: { TIME: '2026-03-17 16:00:00' }, isNew: true }),
+    })
+    const form = createForm({ ...table, timeField: 'TIME', isPublication }, { draftKey: '', ...store } as FormStore)
+    await form.load('id')
+    form.record.NAME = 'a'
+    state.answer = 'lost'
+    await form.save()
+    state.answer = 'done'
+    expect(await form.save({ askIsOfToday: async () => true })).toMatchObject({ ok: true })
+    expect(rows).toHaveLength(count)
+  },
+)
+
 test('if the server has refused a save, the next save does not search for an earlier record', async () => {
   const find = vi.fn()
   const { state, store } = serverWith({ find })

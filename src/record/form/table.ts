@@ -270,6 +270,12 @@ export interface FormTable {
    */
   timeField?: string
   /**
+   * Whether the time in `timeField` only says when the text was published. The same text with today's date is then the
+   * same record, and is not published twice if the response to the first save was lost. Without this, as in a patrol,
+   * the same input can be recorded again on each day.
+   */
+  isPublication?: boolean
+  /**
    * Groups of fields that belong together, such as longitude and latitude. If a colleague has changed the record too,
    * all values of a group are taken from the same user.
    */

@@ -10,6 +10,7 @@ import { date, multiline, pick, star, type FormTable } from '@/record/form/table
 export const warningForm: FormTable = {
   layout: 'cards',
   timeField: 'WARNINGTIME',
+  isPublication: true,
   sections: [
     {
       title: '基本信息',

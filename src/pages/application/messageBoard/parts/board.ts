@@ -22,6 +22,7 @@ const saveMessages: SaveMessages = {
 export const questionForm: FormTable = {
   layout: 'cards',
   timeField: 'CREATEDATE',
+  isPublication: true,
   sections: [
     { title: '基本信息', rows: [readOnlyText('发布人', 'USERNAME', star), text('标题', 'PROBLEMNAME', star)] },
     { title: '提问内容', rows: [multiline('', 'DESCRIBTION')] },
@@ -35,6 +36,7 @@ export const questionForm: FormTable = {
 export const answerForm: FormTable = {
   layout: 'cards',
   timeField: 'ANSWERTIME',
+  isPublication: true,
   sections: [{ title: '回复内容', rows: [multiline('', 'ANSWER')] }],
   checks: [{ field: 'ANSWER', message: '请输入回复内容！' }],
   saveMessages,

@@ -10,6 +10,7 @@ export const NOTICE_CATEGORY = '通知公告'
 export const noticeForm: FormTable = {
   layout: 'cards',
   timeField: 'F_CreateDate',
+  isPublication: true,
   sections: [
     {
       title: '基本信息',
