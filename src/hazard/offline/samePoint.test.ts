@@ -108,11 +108,13 @@ it.each([
 it.each([
   ['has its code and name', {}, true],
   ['has its name, but another point got its code', { UNIFIEDCODE: '510181010002' }, true],
+  ['has its name, but is from a colleague', { UNIFIEDCODE: '510181010002' }, false, '13'],
   ['has its code, but another name', { DISASTERUNITNAME: '前山' }, false],
   ['has its name, but is in another county', { UNIFIEDCODE: '510182010001' }, false],
   ['has its code, but the declaration has no name yet', { DISASTERUNITNAME: '' }, false],
-])('a point on the phone is compared with an unsaved declaration: it %s', async (_, declaration, isSame) => {
+])('a point on the phone is compared with an unsaved declaration: it %s', async (_, declaration, isSame, by = '12') => {
   const point = { ...own, UNIFIEDCODE: '510181010001' }
   await localRecords.save(TABLE, point)
+  await database.run({ sql: 'update tbl_hazardbasicinfo_history set CREATORUSERID = ?', values: [by] })
   expect(await isDeclaredPointOnPhone({ ...point, ...declaration }, '2026-01-01 00:00:00')).toBe(isSame)
 })

@@ -17,6 +17,7 @@
  * to upload first (`mayBelongToOtherPoint`).
  */
 import { localRecords } from '@/common/script/db/localRecords'
+import { session } from '@/common/script/session'
 import type { NewPointComparison } from '@/core/ranges'
 import type { Declaration, Survey } from '@/core/records'
 import { database } from '@/platform/db'
@@ -58,8 +59,8 @@ export async function isDeclaredPointOnPhone(
   if (!UNIFIEDCODE || !DISASTERUNITNAME) return false
   const found = await database.run({
     sql: `select 1 from ${LISTED} where DISASTERNAME = ?1 and (UNIFIEDCODE = ?2
-      or substr(UNIFIEDCODE, 1, 8) = substr(?2, 1, 8) and CREATETIME >= ?3)`,
-    values: [DISASTERUNITNAME, UNIFIEDCODE, lastInputAt],
+      or substr(UNIFIEDCODE, 1, 8) = substr(?2, 1, 8) and CREATETIME >= ?3 and CREATORUSERID = ?4)`,
+    values: [DISASTERUNITNAME, UNIFIEDCODE, lastInputAt, session.userId()],
   })
   return found.ok && found.rows.length > 0
 }
