@@ -71,6 +71,19 @@ test('if a point has its code but no county yet, choosing the same code again ke
   expect(record.LOCATION).toBe('四川省成都市都江堰市三组屋后')
 })
 
+test('a point without a county gets its town back with its own code, after the user has chosen a code of another city', () => {
+  const record: Row = { UNIFIEDCODE: '441900010001', CITY: '441900', COUNTY: '', TOWN: '441900101' }
+  const opened = { ...record }
+  const undoInput = (accepts: (field: string) => boolean) => {
+    for (const field of Object.keys(opened).filter(accepts)) record[field] = opened[field]
+  }
+  const form = { record, opened: { value: { record: opened } }, undoInput } as never
+  setUnifiedCode(form, code)
+  expect(record.TOWN).toBe('')
+  setUnifiedCode(form, { UNIFIEDCODE: opened.UNIFIEDCODE, CITY: '441900', COUNTY: '441900' })
+  expect(record.TOWN).toBe('441900101')
+})
+
 test.each([
   ['四川省都江堰市', '', '四川省都江堰市龙池镇'],
   ['四川省都江堰市灌口街道', '灌口街道', '四川省都江堰市龙池镇'],

@@ -80,6 +80,6 @@ export function setUnifiedCode({ record, opened, undoInput }: RecordForm, code: 
   const county = countyCodeOf(record)
   // A code of another county has cleared the town and the rest of the address. They come back with the own code.
   if (isOwnCode && county && !isSameCode(code.COUNTY, county))
-    undoInput((field) => ['COUNTY', 'TOWN', 'TOWNNAME', 'LOCATION'].includes(field))
+    undoInput((field) => ['CITY', 'COUNTY', 'TOWN', 'TOWNNAME', 'LOCATION'].includes(field))
   Object.assign(record, fieldsForNewUnifiedCode(record, code))
 }
