@@ -20,15 +20,18 @@ import type { FormTable } from '@/record/form/table'
 import { alarmSourceOptions } from './codes'
 
 /** Returns the fields that a report copies from a hazard point. */
-export const fieldsFromPoint = (point: Row): Row => ({
-  DISASTRENAME: point.DISASTERNAME ?? '',
-  DISASTERCODE: point.UNIFIEDCODE ?? '',
-  DISASTRETYPE: point.DISASTERTYPE ?? '',
-  ...regionOfPoint(point),
-  ...(point.TOWN
-    ? { XZQH: point.TOWN, XZQHNAME: point.TOWNNAME ?? '' }
-    : { XZQH: point.COUNTY ?? '', XZQHNAME: point.COUNTYNAME ?? '' }),
-})
+export function fieldsFromPoint(point: Row): Row {
+  // A city without counties stands for its county.
+  const level = point.TOWN ? 'TOWN' : point.COUNTY || point.COUNTYNAME ? 'COUNTY' : 'CITY'
+  return {
+    DISASTRENAME: point.DISASTERNAME ?? '',
+    DISASTERCODE: point.UNIFIEDCODE ?? '',
+    DISASTRETYPE: point.DISASTERTYPE ?? '',
+    ...regionOfPoint(point),
+    XZQH: point[level] ?? '',
+    XZQHNAME: point[`${level}NAME`] ?? '',
+  }
+}
 
 const fromRegion = ({ province, city, area, town }: RegionChoice): Row => {
   const levels = { PROVINCE: province, CITY: city, COUNTY: area, TOWN: town }
