@@ -3,7 +3,18 @@ import type { Locator, Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import type { Row } from '../src/platform/types'
 import { expect, hearsSameTick, test, type App } from './fixture'
-import { keptValues, localRows, NOT_KEPT, pickToday, refusedToKeep, refuseToKeep, stayOffline, typeCode } from './forms'
+import {
+  keptValues,
+  localRows,
+  NOT_KEPT,
+  pickToday,
+  refusedToKeep,
+  refuseToKeep,
+  removeCounties,
+  stayOffline,
+  TOWN_BELOW_CITY,
+  typeCode,
+} from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const LISTS = 'pages/application/dataCollection'
@@ -240,18 +251,14 @@ test('for the code of a hazard point, the user chooses a province, a city and a 
 
 for (const [below, towns] of [
   ['nothing', []],
-  ['its towns', [{ F_AreaId: '510100101', F_AreaCode: '510100101', F_AreaName: '石碣镇' }]],
+  ['its towns', [TOWN_BELOW_CITY]],
 ] as const)
   test(`a new hazard point in a city without counties gets a code if the server lists ${below} below the city`, async ({
     page,
     app,
   }) => {
     await app.signIn('field')
-    await page.route(/GetAllByParentCodesExtWithAuth/, (route) =>
-      String(route.request().postDataJSON()) === '510100'
-        ? route.fulfill({ json: { Success: true, Result: towns } })
-        : route.continue(),
-    )
+    await removeCounties(page, towns)
     await app.open(`${LISTS}/common/landSlipForm/landSlipForm`, { PROJECTID: 'p1' })
     await row(page, 'UNIFIEDCODE').click()
     await top(page).getByText('行政区划', { exact: true }).click()
@@ -268,16 +275,7 @@ test('in a city without counties, the filter of a list finds the hazard points o
   server,
 }) => {
   await app.signIn('field')
-  await page.route(/GetAllByParentCodesExtWithAuth/, (route) =>
-    String(route.request().postDataJSON()) === '510100'
-      ? route.fulfill({
-          json: {
-            Success: true,
-            Result: [{ F_AreaId: '510100101', F_AreaCode: '510100101', F_AreaName: '石碣镇' }],
-          },
-        })
-      : route.continue(),
-  )
+  await removeCounties(page, [TOWN_BELOW_CITY])
   const point = server.store.rows('HAZARDBASICINFO').find((one) => one.F_PROJECTID)!
   Object.assign(point, { CITY: '510100', COUNTY: '510100', TOWN: '510100101' })
   await app.open(`${LISTS}/dataCollection`, { projectGUID: point.F_PROJECTID })

@@ -310,3 +310,12 @@ export const localRows = (page: Page, sql: string, values: unknown[] = []) =>
     }
     ask()
   })`)
+
+export const TOWN_BELOW_CITY = { F_AreaId: '510100101', F_AreaCode: '510100101', F_AreaName: '石碣镇' }
+/** Makes 成都市 a city without counties. `below`: what the server lists directly below it, such as towns. */
+export const removeCounties = (page: Page, below: readonly object[]) =>
+  page.route(/GetAllByParentCodesExtWithAuth/, (route) => {
+    const of = String(route.request().postDataJSON())
+    if (!of.startsWith('5101')) return route.continue()
+    return route.fulfill({ json: { Success: true, Result: of === '510100' ? below : [] } })
+  })

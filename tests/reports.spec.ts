@@ -1,6 +1,6 @@
 import type { Page, Route } from '@playwright/test'
 import { expect, hears, test } from './fixture'
-import { answer, formOn, signInAgain } from './forms'
+import { answer, formOn, removeCounties, signInAgain, TOWN_BELOW_CITY } from './forms'
 
 const LIST = 'pages/application/disasterreport/disasterreport'
 const top = (page: Page) => page.locator('.page:not([inert])')
@@ -29,11 +29,7 @@ async function pickPosition(page: Page, y: number) {
 
 for (const [below, towns, region] of [
   ['nothing', [], { COUNTY: '510100', TOWN: '', XZQHNAME: '成都市' }],
-  [
-    'its towns',
-    [{ F_AreaId: '510100101', F_AreaCode: '510100101', F_AreaName: '石碣镇' }],
-    { COUNTY: '510100', TOWN: '510100101', XZQHNAME: '石碣镇' },
-  ],
+  ['its towns', [TOWN_BELOW_CITY], { COUNTY: '510100', TOWN: '510100101', XZQHNAME: '石碣镇' }],
   [
     'towns whose codes begin with another code',
     [{ F_AreaId: '510101100', F_AreaCode: '510101100', F_AreaName: '新城镇' }],
@@ -46,11 +42,7 @@ for (const [below, towns, region] of [
     server,
   }) => {
     await app.signIn('field')
-    await page.route(/GetAllByParentCodesExtWithAuth/, (route) => {
-      const of = String(route.request().postDataJSON())
-      if (!of.startsWith('5101')) return route.continue()
-      return route.fulfill({ json: { Success: true, Result: of === '510100' ? towns : [] } })
-    })
+    await removeCounties(page, towns)
     await app.open('pages/application/disasterreport/adddisaster')
     await fillReport(page)
     await formOn(page, 'pages/application/disasterreport/adddisaster').row('XZQHNAME').click()

@@ -3,3 +3,6 @@
  * first six digits with the code of the city: the codes of the towns of 嘉峪关 (620200) begin with 620201.
  */
 export const isTownCode = (code: string): boolean => Number(code.slice(6)) > 0
+
+/** Level of the towns in a choice of regions. The levels 0 to 2 are the province, the city and the county. */
+export const TOWN_LEVEL = 3

@@ -1,5 +1,6 @@
 import { reactive, shallowReactive } from 'vue'
 import type { Division, DivisionSource } from '@/common/types'
+import { TOWN_LEVEL } from '@/core/regionCodes'
 
 export interface RegionLevel {
   options: Division[]
@@ -18,8 +19,6 @@ export interface Cascade {
   /** `false` while a level is loading or after it has failed: the chosen divisions may then not belong together. */
   readonly isSettled: boolean
 }
-
-const TOWN_LEVEL = 3
 
 /**
  * Creates the levels of a region choice, from the province down to the town. Each level offers the divisions within the

@@ -1,14 +1,13 @@
 /* Region filters of the lists beside a map. Each choice loads the options of the next level. */
 import { reactive } from 'vue'
 import type { MapOption } from '@/core/mapSymbols'
-import { isTownCode } from '@/core/regionCodes'
+import { isTownCode, TOWN_LEVEL } from '@/core/regionCodes'
 import type { createWebRequests } from '../web/requests'
 import { toServerUrl } from '../web/settings'
 import { XZQHTitle } from '../web/texts'
 
 export type RegionField = 'province' | 'city' | 'county' | 'town'
 export const REGION_FIELDS: RegionField[] = ['province', 'city', 'county', 'town']
-const TOWN_LEVEL = 3
 /** Loads the regions directly below `parent`, such as the cities of a province. `undefined`: loading failed. */
 export type LoadRegions = (parent: string) => Promise<MapOption[] | undefined>
 
