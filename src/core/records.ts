@@ -78,7 +78,7 @@ export interface Declaration extends Sourced, Placed {
   UNIFIEDCODE?: Value
   DISASTERTYPE?: Value
   DISASTERUNITNAME?: Value
-  /** The same name, for the server. */
+  /** Same text as `DISASTERUNITNAME`: the server expects both fields. */
   DISASTERNAME?: Value
   /** Purpose of the declaration: a code of `changeTypeOptions`, such as "U" (change) or "D" (write off). */
   STATETYPE?: Value
@@ -126,7 +126,7 @@ export interface ApprovalDecision {
   AUDITTIME?: Value
 }
 
-/** What the user enters to decide about an approval or a check. */
+/** Input of the user who decides about an approval or a check. */
 export interface DecisionInput {
   ISTG?: Value
   OPTION?: Value
