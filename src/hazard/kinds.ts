@@ -45,7 +45,11 @@ export const hazardKinds: readonly HazardKind[] = kindFacts.map((facts) => {
   }
 })
 
-export const kindByName = (name: unknown): HazardKind | undefined => hazardKinds.find((k) => k.name === name)
+/** Returns the kind with this name. Ignores blanks around the name, which old records contain. */
+export const kindByName = (name: unknown): HazardKind | undefined => {
+  const trimmedName = String(name ?? '').trim()
+  return hazardKinds.find((k) => k.name === trimmedName)
+}
 /** Like `kindByName`, but returns the kind 斜坡 (slope) for an unknown name. */
 export const kindByNameOrSlope = (name: unknown): HazardKind => kindByName(name) ?? hazardKinds.at(-1)!
 

@@ -74,8 +74,8 @@ let lastId = 0
 const toAttachment = (f: FileRecord): Attachment => ({
   id: ++lastId,
   imgsrc: mediaFileUrl(f.originalFileAddress) || mediaFileUrl(f.transformationFileAddress),
-  name: f.filename,
-  ext: extensionOf(f.filename),
+  name: f.filename ?? '',
+  ext: extensionOf(f.filename ?? ''),
   bussinessGuid: f.bussinessGuid,
   imgBS: 'old',
   node: f.nodeid,
