@@ -105,6 +105,28 @@ test('the hazard map shows bubbles with counts when zoomed out, and a marker for
   expect(await shapes(page, MARKERS)).toBe(15)
 })
 
+test('a row that the user taps stays in its place while the list changes to the points in the visible area', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('field')
+  await app.open(MAP)
+  await openList(page)
+  await expect(rows(page).first()).toBeVisible()
+  await view(page)
+    .locator('.map-list')
+    .evaluate((list) => list.scrollTo(0, 350))
+  const row = view(page).locator('[data-index="3"]')
+  const name = await row.locator('b').innerText()
+  await row.getByText('地理位置：').tap()
+  const chosen = view(page).locator('.chosen')
+  const before = await chosen.boundingBox()
+  await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(30)
+  await page.waitForTimeout(600)
+  await expect(chosen).toContainText(name)
+  expect(await chosen.boundingBox()).toEqual(before)
+})
+
 test('the filters of the list also apply to the markers on the map, until the user leaves the list', async ({
   page,
   app,

@@ -149,7 +149,7 @@ export function useLayer(
       // If the user selected the record while the new list was loading, the map has moved to this record. The record is
       // not in the new list, so centre the map on the first row of this list instead.
       if (oldSelection !== selectedAtRequest) centreOnFirst = map().centerTo
-    } else if (!from && !wasNewQuery) requestAnimationFrame(() => rowList()?.scrollTo(index))
+    } else if (!from && !wasNewQuery) void rowList()?.keepChosenRow(index)
   }
 
   function onMarkerTap(row: Row) {
