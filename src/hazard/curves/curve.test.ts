@@ -69,3 +69,22 @@ it('a curve that shows only a few values at first begins with the newest ones', 
   const curve = rainCurve(Array.from({ length: 50 }, () => ({ Value: 1, Total: 1 })))
   expect(chartOptions(curve, { inView: 3 }).dataZoom).toMatchObject([{ startValue: 47, endValue: 49 }, {}])
 })
+
+it('a year of readings has limits, and dots only where a value would be invisible without one', () => {
+  const data = Array.from({ length: 200_000 }, (_, n) => (n === 1 || n === 3 ? null : n))
+  const series = [{ name: '', color: '', data }]
+  const limits = axisLimitsOf(series)
+  expect(limits).toEqual([0, 199_999])
+  const { series: drawn } = chartOptions({ categories: data.map(String), series, limits }) as {
+    series: { symbol: string; data: unknown[] }[]
+  }
+  expect(drawn[0]).toMatchObject({ symbol: 'none' })
+  expect(drawn[0]!.data.slice(0, 6)).toEqual([
+    { value: 0, symbol: 'emptyCircle' },
+    null,
+    { value: 2, symbol: 'emptyCircle' },
+    null,
+    4,
+    5,
+  ])
+})

@@ -64,7 +64,9 @@ export const readingNotNumberWarning = createNumberWarning('曲线上不会显�
 export function axisLimitsOf(series: Series[]): Curve['limits'] {
   const values = series.flatMap(({ data }) => data.filter((value) => value !== null))
   if (!values.length) return undefined
-  const [min, max] = [Math.min(...values), Math.max(...values)]
+  // Don't pass all values to one call of `Math.min`: a year of readings can be too many arguments.
+  const min = values.reduce((a, b) => Math.min(a, b))
+  const max = values.reduce((a, b) => Math.max(a, b))
   if (min < max) return [min, max]
   return min === 0 ? [0, 1] : [min - 1, max + 1]
 }
@@ -123,6 +125,11 @@ export function latestRainCurve(list: Row[]): Curve {
  */
 const MAX_VISIBLE = 100
 const VISIBLE_LABELS = 3
+/**
+ * With more values than this, a curve has only the dots that it needs: phones take seconds to draw thousands of dots,
+ * and draw them anew at each touch.
+ */
+const MAX_DOTS = 1500
 
 const defaultText: FormatTooltip = (time, series, value) => (value === null ? undefined : `${time} ${series}:${value}`)
 interface Drawing {
@@ -142,6 +149,18 @@ function legendHeight(names: string[]): number {
   }
   return 15 + 21 * rows
 }
+
+/**
+ * Leaves out the dots of a line, except for the last `newest` values, and for values between two gaps: without a dot,
+ * these would be invisible.
+ */
+const withFewDots = (data: Series['data'], newest: number) => ({
+  symbol: 'none',
+  data: data.map((value, at) => {
+    const isAlone = (data[at - 1] ?? null) === null && (data[at + 1] ?? null) === null
+    return value !== null && (isAlone || at >= data.length - newest) ? { value, symbol: 'emptyCircle' } : value
+  }),
+})
 
 /** Converts a curve to options for the charting library. */
 export function chartOptions(
@@ -204,7 +223,8 @@ export function chartOptions(
       : [],
     series: series.map(({ name, color, data, column }) => ({
       ...{ name, color, data },
-      ...(column ? { type: 'bar', barWidth: 20 } : { type: 'line', symbolSize: 4, showAllSymbol: true }),
+      ...(column ? { type: 'bar', barMaxWidth: 20 } : { type: 'line', symbolSize: 4, showAllSymbol: true }),
+      ...(!column && categories.length * series.length > MAX_DOTS && withFewDots(data, fixedCount ?? 0)),
     })),
   }
 }
