@@ -181,7 +181,10 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
   function applyDay(isOfToday: boolean): void {
     if (!isOfToday) return presetTime.keepEarlierTime()
     makeSeparateRecord()
-    if (!table.isPublication) for (const attempt of getProgress().tries) attempt.other = true
+    for (const attempt of getProgress().tries)
+      // If the text is already published, its other date makes the form ask whether to publish it again.
+      if (table.isPublication) attempt.typed = { ...attempt.typed, ...presetTime.timesIn(attempt.data) }
+      else attempt.other = true
   }
 
   /** Returns a function that creates what a store gets for a save, besides the record. */

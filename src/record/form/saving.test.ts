@@ -264,7 +264,7 @@ test('if the user says that the input belongs to an earlier day, an unconfirmed 
 })
 
 test.each([
-  ['a text is published only once', true, 1],
+  ['a text is published again only if they agree', true, 1],
   ['a patrol is recorded for each day', undefined, 2],
 ])(
   'if the user says that unchanged input with an unconfirmed record is of today, %s',
@@ -279,7 +279,7 @@ test.each([
     state.answer = 'lost'
     await form.save()
     state.answer = 'done'
-    expect(await form.save({ askIsOfToday: async () => true })).toMatchObject({ ok: true })
+    await form.save({ askIsOfToday: async () => true, confirmSecondRecord: async () => false })
     expect(rows).toHaveLength(count)
   },
 )
