@@ -7,6 +7,7 @@ import { user } from '@/common/script/user'
 import { patrolCompletesTask, PATROLS_PLACE, resultNeedsDeclaration } from '@/core/review'
 import type { Patrol } from '@/core/records'
 import { fieldRulesOf } from '@/record/form/fieldRules'
+import { hasDraft } from '@/record/form/storedDrafts'
 import { patrolFormNames, patrolForm, draftKeyOfPatrol } from '../../review/patrolForm'
 import { preparePatrolToSend } from '../../review/patrolStore'
 import { runStatementsOrThrow, readRowsOrThrow } from '../rowMetadata'
@@ -57,6 +58,10 @@ export default {
         draftKeyOfPatrol(row.local.TASKGUID, row.local.GUID),
         '巡排查',
       )
+    // The user may have continued offline after a submission without a response. The approval doesn't have this input.
+    const { change, writeOff, survey } = patrolFormNames
+    if (readOnlyBecause && (await hasDraft([change, writeOff, survey], draftKeyOfPatrol(row.local.TASKGUID))))
+      row.addNotice('已经送审，手机上还有申请表或调查表的内容没有提交。')
     // Suggest deleting the local patrol only after the approval has accepted the server's patrol. If a running approval
     // refuses that patrol, the local patrol can still be uploaded.
     return readOnlyBecause === APPROVED_MESSAGE
