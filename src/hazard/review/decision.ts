@@ -26,8 +26,11 @@ export const approvalResultView: ViewTable = {
 }
 
 const PASSED = '通过'
+const REFUSED = '不通过'
 const passes = ({ ISTG }: DecisionInput) => ISTG === PASSED
-const wantsCheck = (record: DecisionInput) => passes(record) && record.ISHC === '1'
+/** Whether the user may order a check on site. They can see this before they choose a result. */
+const mayOrderCheck = ({ ISTG }: DecisionInput) => ISTG !== REFUSED
+const wantsCheck = (record: DecisionInput) => mayOrderCheck(record) && record.ISHC === '1'
 
 /**
  * Identifies an item under review. `GUID`: key of the item. `type`: its data source. The other two fields identify its
@@ -48,9 +51,9 @@ export const createDecisionForm = ({ type: SJLY, UNIFIEDCODE, DISASTERNAME }: Re
     {
       title: '',
       rows: [
-        radio('审批结果', 'ISTG', optionsWithoutCodes(`${PASSED} 不通过`), star),
+        radio('审批结果', 'ISTG', optionsWithoutCodes(`${PASSED} ${REFUSED}`), star),
         multiline('审批意见', 'OPTION', { ...star, placeholder: '请输入' }),
-        ticks('现场核查', [['需要核查', 'ISHC']], ['1', '0'], { when: ({ record }) => passes(record) }),
+        ticks('现场核查', [['需要核查', 'ISHC']], ['1', '0'], { when: ({ record }) => mayOrderCheck(record) }),
         {
           ...opensPage('核查人', 'HCRREALNAME', {
             route: 'pages/user/ShenPi/userSelect/userSelect',
