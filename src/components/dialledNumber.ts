@@ -1,8 +1,8 @@
-/**
- * Returns the number to dial. `undefined`: the text is not exactly one telephone number. More than 15 digits are two
- * numbers.
- */
+/** Returns the number to dial. `undefined`: the text is not exactly one telephone number. */
 export function dialledNumber(text: unknown): string | undefined {
-  const number = String(text ?? '').replace(/[\s()（）-]/g, '')
+  const typed = String(text ?? '')
+  // Only the last part of a single number has seven digits or more.
+  if (/\d{7}\D+\d{7}/.test(typed)) return undefined
+  const number = typed.replace(/[\s()（）-]/g, '')
   return /^\+?\d{3,15}$/.test(number) ? number : undefined
 }

@@ -1,4 +1,4 @@
-import { named, plain, type Settings, type ViewTable } from '@/record/view/table'
+import { named, phone, plain, type Settings, type ViewTable } from '@/record/view/table'
 import { alarmSourceOptions } from '../codes'
 
 /** Hides the position if it is 0, 0: the report then has no position. */
@@ -27,10 +27,10 @@ export const reportView: ViewTable = {
         plain('灾险情等级', 'ALARMLEVEL'),
         plain('发生时间', 'OCCURTIME'),
         plain('上报时间', 'RECEIVEDATE'),
-        plain('联系电话', 'PHONE'),
+        phone('联系电话', 'PHONE'),
         named('信息来源', 'ALARMSOURCE', alarmSourceOptions, { unknown: 'itself' }),
         plain('报警人', 'ALARMPERSON'),
-        plain('报警电话', 'PHONE'),
+        phone('报警电话', 'PHONE'),
         plain('威胁人口(人)', 'THREATENPERSON'),
         plain('威胁财产(万元)', 'THREATENMONEY'),
         plain('财产损失', 'CAICHANLOSS'),
