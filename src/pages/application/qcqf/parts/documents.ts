@@ -179,7 +179,12 @@ export const documentsForm: FormTable = {
   ],
   checks: [
     { field: 'basic.UNIFIEDCODE', message: '请选择统一编号！' },
-    { field: 'basic.DISASTERNAME', message: '请输入灾害点名称！' },
+    // The name comes with the code. Until then, the user can't fill it in.
+    {
+      field: 'basic.DISASTERNAME',
+      message: '请输入灾害点名称！',
+      refuse: (record) => !!record['basic.UNIFIEDCODE'] && !String(record['basic.DISASTERNAME'] ?? '').trim(),
+    },
   ],
   saveMessages: { done: '保存成功！', doneAt: 'bottom', withTick: true },
 }
