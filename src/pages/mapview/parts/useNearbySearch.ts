@@ -65,7 +65,9 @@ export function useNearbySearch(host: Page) {
     viewOfCircle(): MapCentre {
       const [longitude, latitude] = positionOfRecord(report.value)!
       const across = (2.2 * list.filter.radius) / METRES_PER_DEGREE / Math.cos((latitude * Math.PI) / 180)
-      return { longitude, latitude, scale: Math.log2((360 * windowInfo.width) / 256 / across) }
+      // The header and the list leave this height to the map.
+      const room = Math.min(windowInfo.width, windowInfo.height * 0.6 - 45)
+      return { longitude, latitude, scale: Math.log2((360 * room) / 256 / across) }
     },
     open(newReport: Row) {
       report.value = newReport
