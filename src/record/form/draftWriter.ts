@@ -4,9 +4,10 @@ import { draftStorageKey, type Draft } from './draft'
 
 /**
  * For each storage key, the `autosave` of the form that has opened the draft last. Only this form writes the draft: the
- * phone may still be storing a photo of a closed page, and then the older input of that page would come back.
+ * phone may still be storing a photo of a closed page, and then the older input of that page would come back. The
+ * references are weak, because an `autosave` keeps its whole page in memory.
  */
-const newestAutosaves = new Map<string, ReturnType<typeof createAutosave>>()
+const newestAutosaves = new Map<string, WeakRef<ReturnType<typeof createAutosave>>>()
 
 /**
  * `currentDraft` returns the draft to write; `undefined` deletes the stored draft. Nothing is written before `start`,
@@ -16,12 +17,12 @@ const newestAutosaves = new Map<string, ReturnType<typeof createAutosave>>()
 export function createDraftWriter(formName: string, currentDraft: () => Draft | undefined, onStorageFull?: () => void) {
   let storageKey = ''
   let autosave: ReturnType<typeof createAutosave> | undefined
-  const mayWrite = () => !!autosave && newestAutosaves.get(storageKey) === autosave
+  const mayWrite = () => !!autosave && newestAutosaves.get(storageKey)?.deref() === autosave
   const writeNow = async () => void (mayWrite() && (await autosave!.writeNow()))
   function writeTo(nextStorageKey: string) {
     storageKey = nextStorageKey
     autosave = createAutosave(storageKey, currentDraft, onStorageFull)
-    newestAutosaves.set(storageKey, autosave)
+    newestAutosaves.set(storageKey, new WeakRef(autosave))
   }
 
   return {
