@@ -114,6 +114,17 @@ export function createMapOperations(
   /** Without a zoom in `options`, the map keeps its zoom. */
   const centerTo = (at: Position, options?: FitOptions) =>
     fit(boundingExtent([toNumbers(at)]), { minResolution: view.getResolution(), ...options })
+  /** Pixel on which `centerTo` shows a position. */
+  function centrePixel([top, right, bottom, left]: number[]) {
+    const [width, height] = map.getSize() as [number, number]
+    return [(width + left! - right!) / 2, (height + top! - bottom!) / 2]
+  }
+  /** Whether a flight to this position would be invisible. It would still draw the whole map for a second. */
+  function isCentred(at: Position) {
+    const [x, y] = centrePixel(coveredMargins()) as [number, number]
+    const [atX = Infinity, atY = 0] = map.getPixelFromCoordinate(toNumbers(at)) ?? []
+    return Math.abs(view.getZoom()! - 8) < 0.01 && Math.hypot(atX - x, atY - y) < 2
+  }
   /**
    * Moves the map to a position. From far above, jumps instead of flying, because the flight would enlarge the image of
    * all markers.
@@ -123,7 +134,7 @@ export function createMapOperations(
     const isFarAbove = view.getResolution()! > 2 * minResolution
     // A running animation would move the map away again after the jump.
     if (isFarAbove) view.cancelAnimations()
-    centerTo(at, { minResolution, duration: isFarAbove ? undefined : 1000 })
+    centerTo(at, { minResolution, duration: isFarAbove || isCentred(at) ? undefined : 1000 })
   }
   const removeMarkWave = () => void (pulse.hidden = true)
   const clearCircle = () => {
@@ -132,10 +143,8 @@ export function createMapOperations(
   }
   /** Changes the zoom. What the latest move has centred stays in its place. */
   function zoomBy(step: number) {
-    const [width, height] = map.getSize() as [number, number]
     // The map for ranges sets the padding of the view.
-    const [top, right, bottom, left] = (view.padding ?? margins) as [number, number, number, number]
-    const centred = map.getCoordinateFromPixel([(width + left - right) / 2, (height + top - bottom) / 2]) as LonLat
+    const centred = map.getCoordinateFromPixel(centrePixel(view.padding ?? margins)) as LonLat
     centerTo(centred, { padding: margins, minResolution: view.getResolutionForZoom(view.getZoom()! + step) })
   }
 
