@@ -16,7 +16,7 @@ import { withTimeout } from '@/core/withTimeout'
 import { isFileMissing, showMissingFilesMessage } from './missingFiles'
 import { isFileAccepted } from './request'
 import { session } from './session'
-import { createRetrier } from './retryUntilDone'
+import { createRetrier, UPLOAD_PAUSES } from './retryUntilDone'
 
 export interface StoredFile {
   path: string
@@ -133,7 +133,7 @@ const outbox = createRetrier(async (tries) => {
   showMissingFilesMessage(messages, lost)
   if (failedCount && !tries) toastWhenFree('上传失败！照片已保留，稍后自动重传。', { ms: 3000 })
   return failedCount ? 'left' : 'done'
-})
+}, UPLOAD_PAUSES)
 export const sendPendingFiles = outbox.runNow
 
 async function findEntries(owner: string): Promise<{ key: string; entry: PendingFile }[]> {

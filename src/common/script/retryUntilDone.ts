@@ -1,4 +1,9 @@
 const PAUSES = [5, 20, 60, 300]
+/**
+ * Pauses for uploads of files. The last ones are long: on a line that breaks each time, photos and videos would otherwise
+ * use up the user's mobile data.
+ */
+export const UPLOAD_PAUSES = [...PAUSES, 900, 1800]
 
 /**
  * Returns functions that call `run`, and call it again after growing pauses until it returns 'done'. Only one call is

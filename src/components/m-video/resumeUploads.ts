@@ -1,6 +1,6 @@
 /* Uploads files and assigns them to their saved record without a page, for example after a restart of the app. */
 import { isFileMissing, showMissingFilesMessage } from '@/common/script/missingFiles'
-import { createRetrier } from '@/common/script/retryUntilDone'
+import { createRetrier, UPLOAD_PAUSES } from '@/common/script/retryUntilDone'
 import { session } from '@/common/script/session'
 import { kept } from '@/platform/kept'
 import type { Messages } from '@/platform/types'
@@ -74,16 +74,12 @@ export async function resumeUploads(messages?: Messages): Promise<boolean> {
   return isDone
 }
 
-/**
- * The last pauses are long: on a line that breaks each time, a large video would otherwise use up the user's mobile data.
- */
-const RETRY_PAUSES = [5, 20, 60, 300, 900, 1800]
 const retrier = createRetrier(async (tries) => {
   if (session.mode !== 'online' || !session.isOpen()) return 'done'
   // The first call follows an upload that has just failed, so it only begins the first pause.
   if (!tries) return 'left'
   return (await resumeUploads()) ? 'done' : 'left'
-}, RETRY_PAUSES)
+}, UPLOAD_PAUSES)
 /** Uploads postponed files after growing pauses. Call this when the user has postponed files. */
 export const retryPostponedUploads = retrier.runAgain
 
