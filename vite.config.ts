@@ -50,9 +50,8 @@ const shippedDatabase: Plugin = {
     // A build that leaves out the files of `public/` needs no database, either.
     if (!build.copyPublicDir) return
     const isDemo = process.env.QELVORA_DEMO || command === 'serve'
-    // If this build fails, no earlier build may remain that could be taken for this one.
-    if (!isDemo && existsSync(fromRoot(outDir)))
-      for (const name of readdirSync(fromRoot(outDir))) rmSync(fromRoot(`${outDir}/${name}`), { recursive: true })
+    // If this build fails, the earlier build must not be taken for this one.
+    if (!isDemo) rmSync(fromRoot(`${outDir}/index.html`), { force: true })
     // Say this at the end: above the list of all files, nobody would see it.
     if (!isDemo && !existsSync(fromRoot('deploy/data')))
       process.once('exit', () =>
