@@ -73,10 +73,12 @@ const checkImports = {
 }
 
 /** For each name in capitals the files in which it stands. The back-ends name the fields of records in this way. */
-const filesByField = new Map()
+let filesByField
 /** Names that stand in quotes somewhere. The table of a form defines its fields in this way. */
-const quotedNames = new Set()
+let quotedNames
 function readFieldNames() {
+  filesByField = new Map()
+  quotedNames = new Set()
   for (const folder of ['src', 'backend', 'public/hybrid/html/assets'])
     for (const file of readdirSync(join(root, folder), { recursive: true }))
       if (/\.(ts|vue|json)$/.test(file) && !file.endsWith('.test.ts')) {
@@ -92,15 +94,20 @@ function readFieldNames() {
 const checkFieldNames = {
   meta: { type: 'problem', schema: [] },
   create(context) {
-    if (!filesByField.size) readFieldNames()
+    if (!filesByField) readFieldNames()
+    const isKnown = (name) =>
+      quotedNames.has(name) || [...(filesByField.get(name) ?? [])].some((file) => file !== context.filename)
     const check = (key) => {
-      if (!/^[A-Z][A-Z\d_]+$/.test(key.name) || quotedNames.has(key.name)) return
-      const files = filesByField.get(key.name) ?? new Set()
-      if ([...files].every((file) => file === context.filename))
+      if (!/^[A-Z][A-Z\d_]+$/.test(key.name) || isKnown(key.name)) return
+      // An editor keeps this process running, so the other file may have got the field since the last reading.
+      readFieldNames()
+      if (!isKnown(key.name))
         context.report({ node: key, message: `No other file names the field ${key.name}: is it misspelt?` })
     }
     const visitor = {
-      'MemberExpression[computed=false] > Identifier.property': check,
+      // Leave out constants, such as `Number.MAX_VALUE`, `Node.TEXT_NODE` and `import.meta.env.PROD`.
+      'MemberExpression[computed=false]:not([object.name=/^[A-Z]/], [object.property.name=env]) > Identifier.property':
+        check,
       'ObjectPattern > Property[computed=false] > Identifier.key': check,
     }
     const { defineTemplateBodyVisitor } = context.sourceCode.parserServices
@@ -133,7 +140,7 @@ export default ts.config(
   },
   {
     // A save with a forgotten `await` would report success too early.
-    files: ['src/**/*.ts', 'src/**/*.vue'],
+    files: ['src/**/*.ts', 'src/**/*.vue', 'tests/**/*.ts'],
     ignores: ['**/*.test.ts'],
     languageOptions: {
       parserOptions: { projectService: true, tsconfigRootDir: root, extraFileExtensions: ['.vue'] },
