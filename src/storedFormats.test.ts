@@ -8,7 +8,9 @@ import type { PendingSubmission } from './common/hazard/submitPatrol'
 import type { CodeChange } from './common/hazard/updateRangeCodes'
 import type { PendingFile } from './common/script/outbox'
 import type { RecentSignIn } from './common/script/recentSignIns'
+import type { Track } from './core/track'
 import type { RangeDraft } from './map/ranges/draftAutosave'
+import type { StoredInput } from './pages/application/consultation/parts/unsentInput'
 import type { CrackRow } from './pages/application/monitorinfo/parts/cracks'
 import type { PatrolProgress } from './pages/application/Screen/parts/patrolProgress'
 import type { Draft } from './record/form/draft'
@@ -66,6 +68,20 @@ const samples = {
     files: [photo],
   },
   signIn: { user: {}, userpwd: '', typed: 'diaocha' },
+  track: {
+    id: '1',
+    subject: '510181010001',
+    startTime: 1,
+    endTime: 2,
+    startAddress: '',
+    endAddress: '',
+    points: [{ latitude: 31, longitude: 103 }],
+  },
+  chat: {
+    text: '',
+    tried: { key: '1', at: 1, text: '', lost: true, anew: true },
+    pictures: [{ path: '_doc/1.jpg', name: '1.jpg', ext: 'jpg', key: '2', at: 1 }],
+  },
 }
 interface Formats {
   draft: Draft
@@ -77,6 +93,8 @@ interface Formats {
   ranges: RangeDraft
   markingSheet: TypedSheet
   signIn: RecentSignIn
+  track: Track
+  chat: StoredInput
 }
 
 /** The names of fields, at any depth, that the sample `S` has and the format `F` does not. */

@@ -11,6 +11,7 @@ export interface TrackPoint {
   latitude: number
   longitude: number
 }
+/** A track as the phone stores it. So the names of the fields can't change. */
 export interface Track {
   id: string
   /**
@@ -176,8 +177,8 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
     },
 
     /**
-     * Ends the recording and returns the track. A track with at least one position stays on the phone until `sent` is
-     * called after the upload.
+     * Ends the recording and returns the track. A track with at least one position stays on the phone until
+     * `removeTrack` is called after the upload.
      */
     stop(): Track | undefined {
       const ended = endRecording()

@@ -30,7 +30,8 @@ interface SentText extends KeyedMessage {
    */
   anew?: boolean
 }
-interface StoredInput {
+/** What the phone stores of a chat. So the names of the fields can't change. */
+export interface StoredInput {
   text: string
   tried?: SentText
   pictures: (StoredFile & KeyedMessage)[]
