@@ -20,7 +20,9 @@ function divisions(): Division[] {
   const cities = load<Source>('city')
   const counties = load<Source>('area')
   const all: Division[] = provinces.map(({ code, name }) => ({ code, name, parent: '0' }))
-  all.push(...cities.map(({ code, name }) => ({ code, name, parent: `${code.slice(0, 2)}0000` })))
+  // In the source data, the group of counties that belong to no city is called "湖北省-自治区直辖县级行政区划".
+  const nameOf = (city: string) => city.replace(/^.*?(省|自治区)-.*直辖/, '$1直辖')
+  all.push(...cities.map(({ code, name }) => ({ code, name: nameOf(name), parent: `${code.slice(0, 2)}0000` })))
   const codes = new Set(all.map((a) => a.code))
   for (const { code, name } of counties) {
     const city = `${code.slice(0, 4)}00`
