@@ -18,6 +18,12 @@ export function regionOfPoint(point: Row): Row {
   )
 }
 
+/** Returns the county of a hazard point as the region of a report. A city without counties stands for its county. */
+export function countyOfPoint(point: Row): Row {
+  const level = point.COUNTY || point.COUNTYNAME ? 'COUNTY' : 'CITY'
+  return { XZQH: point[level] ?? '', XZQHNAME: point[`${level}NAME`] ?? '' }
+}
+
 /** Returns the position and the address of a hazard point. */
 export function placeOfPoint(point: HazardPoint): Row {
   const [LONGITUDE, LATITUDE] = readNonZeroPosition(point.LONGITUDE, point.LATITUDE) ?? []

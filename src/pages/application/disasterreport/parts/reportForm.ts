@@ -11,7 +11,7 @@ import { toOptionsWithLetterCodes } from '@/core/options'
 import { withTimeout } from '@/core/withTimeout'
 import AddressRow from '@/hazard/map/AddressRow.vue'
 import { pointPickerRow } from '@/hazard/points/pointPickerRow'
-import { placeOfPoint, regionOfPoint } from '@/hazard/points/reportFields'
+import { countyOfPoint, placeOfPoint, regionOfPoint } from '@/hazard/points/reportFields'
 import type { Row } from '@/platform/types'
 import { matchesSent, findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, type FormStore } from '@/record/form/store'
@@ -20,18 +20,13 @@ import type { FormTable } from '@/record/form/table'
 import { alarmSourceOptions } from './codes'
 
 /** Returns the fields that a report copies from a hazard point. */
-export function fieldsFromPoint(point: Row): Row {
-  // A city without counties stands for its county.
-  const level = point.TOWN ? 'TOWN' : point.COUNTY || point.COUNTYNAME ? 'COUNTY' : 'CITY'
-  return {
-    DISASTRENAME: point.DISASTERNAME ?? '',
-    DISASTERCODE: point.UNIFIEDCODE ?? '',
-    DISASTRETYPE: point.DISASTERTYPE ?? '',
-    ...regionOfPoint(point),
-    XZQH: point[level] ?? '',
-    XZQHNAME: point[`${level}NAME`] ?? '',
-  }
-}
+export const fieldsFromPoint = (point: Row): Row => ({
+  DISASTRENAME: point.DISASTERNAME ?? '',
+  DISASTERCODE: point.UNIFIEDCODE ?? '',
+  DISASTRETYPE: point.DISASTERTYPE ?? '',
+  ...regionOfPoint(point),
+  ...(point.TOWN ? { XZQH: point.TOWN, XZQHNAME: point.TOWNNAME ?? '' } : countyOfPoint(point)),
+})
 
 const fromRegion = ({ province, city, area, town }: RegionChoice): Row => {
   const levels = { PROVINCE: province, CITY: city, COUNTY: area, TOWN: town }

@@ -5,7 +5,7 @@ import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import { toOptionsCodedFromOne } from '@/core/options'
 import { withTimeout } from '@/core/withTimeout'
-import { placeOfPoint, regionOfPoint } from '@/hazard/points/reportFields'
+import { countyOfPoint, placeOfPoint, regionOfPoint } from '@/hazard/points/reportFields'
 import type { Row } from '@/platform/types'
 import { matchesSent, findKeyInPages, findByKeyOr } from '@/record/form/findSent'
 import type { FormStore } from '@/record/form/store'
@@ -104,14 +104,10 @@ async function readPointFields(UNIFIEDCODE: string): Promise<Row | undefined> {
   const reply = await hazardApi.getzhddetail(hazardToken(), UNIFIEDCODE)
   const found = reply?.Success && reply.Result
   if (!found) return undefined
-  const { DISASTERNAME, DISASTERTYPE } = found
-  // A city without counties stands for its county.
-  const level = found.COUNTY ? 'COUNTY' : 'CITY'
   return {
-    DISASTRENAME: DISASTERNAME,
-    DISASTRETYPE: DISASTERTYPE,
-    XZQH: found[level],
-    XZQHNAME: found[`${level}NAME`],
+    DISASTRENAME: found.DISASTERNAME,
+    DISASTRETYPE: found.DISASTERTYPE,
+    ...countyOfPoint(found),
     ...regionOfPoint(found),
     ...placeOfPoint(found),
   }
