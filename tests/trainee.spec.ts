@@ -191,7 +191,7 @@ test('a trainee can register for a class, and withdraw the registration', async 
 test('the registration form asks for input only in fields that accept it', async ({ page, app }) => {
   await app.open(`${detail}/traininfo`, { trainTypeId: 'class-1-1' })
   const hint = (name: string) => page.getByLabel(name).evaluate((one) => getComputedStyle(one, '::before').content)
-  expect(await hint('国家证件ID')).toBe('"请填写"')
+  expect(await hint('换证类型')).toBe('"请填写"')
   expect(await hint('证书失效日期')).not.toContain('请填写')
 })
 

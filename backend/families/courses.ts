@@ -64,7 +64,7 @@ const courses: Family = (server) => {
   server.on(
     'GET',
     '/api/ydxy/train/operTrainList',
-    courseList((course, booking) => !booking && !isCourseOver(course)),
+    courseList((course, booking) => !booking && parseTime(course.startTime) > Date.now()),
   )
   server.on(
     'GET',

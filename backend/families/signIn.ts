@@ -20,6 +20,8 @@ function roleFits(account: Account, roleId: string): boolean {
   if (roleId === settings.roleId) return Boolean(account.hazard) && !isExaminer(account)
   return !isExaminer(account)
 }
+const wrongRoleMessage = (account: Account) =>
+  isExaminer(account) ? '请选择“考评员账户”登录' : '账户类型不符，请重新选择'
 
 /** The captcha picture: an SVG of the text with a line across it. */
 const captchaImage = (text: string) =>
@@ -59,8 +61,7 @@ const signIn: Family = (server) => {
     }
     const account = byName(c.query('username'))
     if (!account || !matchesHash(decrypt(c.query('password')), account.password)) return refusal('用户名或密码错误')
-    if (!roleFits(account, c.query('roleId')))
-      return refusal(isExaminer(account) ? '请选择“考评员账户”登录' : '账户类型不符，请重新选择')
+    if (!roleFits(account, c.query('roleId'))) return refusal(wrongRoleMessage(account))
     if (account.faceDemand)
       return { json: { faceLogin: true, error_code: '400', error_description: '请先进行人脸识别' } }
     return { json: server.sessions.open(account) }
@@ -87,8 +88,10 @@ const signIn: Family = (server) => {
 
   server.on('GET', '/tbl_temuserinfo/temuserinfo/loginPhone', (c) => {
     requireApp(c)
-    const account = server.accounts.find((a) => a.phone === c.query('phone') && roleFits(a, c.query('roleId')))
-    if (!account || c.query('inCode') !== acceptedSmsCode) return apiRefusal('手机号或验证码不正确')
+    const accounts = server.accounts.filter((a) => a.phone === c.query('phone'))
+    if (!accounts.length || c.query('inCode') !== acceptedSmsCode) return apiRefusal('手机号或验证码不正确')
+    const account = accounts.find((a) => roleFits(a, c.query('roleId')))
+    if (!account) return apiRefusal(wrongRoleMessage(accounts[0]))
     if (account.faceDemand) return { json: { success: false, faceLogin: true, msg: '请先进行人脸识别' } }
     return { json: { success: true, ...server.sessions.open(account) } }
   })

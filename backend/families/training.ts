@@ -1,5 +1,6 @@
 /* Notices, work types, organisations and sign-ups of the training side. */
 import type {
+  NationalCertificate,
   SignupConfirmation,
   SignupProfile,
   TrainClass,
@@ -14,7 +15,7 @@ import { seedTraining } from '../seed/training'
 import type { Rec } from '../store'
 import { createTraineeProfile } from './profiles'
 import { createId, isCourseOver, trainingPageResult, formatClassTime, createTrainingLookups } from '../trainingData'
-import type { Call, Family } from '../types'
+import type { Account, Call, Family } from '../types'
 
 const training: Family = (server) => {
   const { store } = server
@@ -115,6 +116,14 @@ const training: Family = (server) => {
   })
 
   // ---- sign-ups for trainings
+  const certificatesOf = ({ userId }: Account): NationalCertificate[] =>
+    rows('certificate')
+      .filter((r) => r.userId === userId)
+      .map(({ certificateNumber, startDate, reviewTime }, n) => {
+        const [beginTime, endTime] = startDate.split('至')
+        const certId = `${certificateNumber}-${n + 1}`
+        return { certId, firstCertDate: beginTime, nextReplyTime: reviewTime, beginTime, endTime }
+      })
   server.on('GET', '/api/ydxy/home/trainSignupMyinfo', (c) => {
     const account = requireTrainingUser(c)
     const { idCard } = account
@@ -139,7 +148,6 @@ const training: Family = (server) => {
       post: '',
       nation: traineeRecord.nation ?? '',
       remarks: '',
-      certificateList: [],
       countryCertificateId: '',
       firstCertificateDate: '',
       reviewDate: '',
@@ -149,6 +157,7 @@ const training: Family = (server) => {
       certificateValidDay: 2190,
       renewalTypeYear: '',
       ...store.find('signupProfile', 'userId', account.userId)?.profile,
+      certificateList: certificatesOf(account),
     }
     return apiResult(profile)
   })
@@ -213,8 +222,10 @@ const training: Family = (server) => {
       .filter(({ t }) => matchesWorkTypes(c, t) && String(organOf(t).regionCode).startsWith(region))
       .sort((a, b) => b.s.signupTime.localeCompare(a.s.signupTime))
       .map(({ s, t }): TrainSignup => {
-        const first = (table: string) => rows(table).find((r) => r.trainTypeId === s.trainTypeId && !isCourseOver(r))
-        const [theory, practical] = [first('theoryClass'), first('course')]
+        const next = (table: string) => rows(table).filter((r) => r.trainTypeId === s.trainTypeId && !isCourseOver(r))
+        const isBooked = (course: Rec) =>
+          rows('booking').some((b) => b.userId === account.userId && b.courseId === course.id)
+        const [theory, practical] = [next('theoryClass')[0], next('course').find(isBooked)]
         return {
           trainSignupId: s.trainSignupId,
           trainTypeId: s.trainTypeId,
