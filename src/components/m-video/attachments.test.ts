@@ -231,6 +231,16 @@ test('if the user deletes a photo during the save, a photo whose upload has fail
   expect(network.bound).toEqual(['a 2', 'a 1'])
 })
 
+test('if a save adds photos to several records, all of them wait while the app uploads a failed photo again', async () => {
+  const media = useAttachments(() => {}, messages)
+  await media.load('')
+  media.add('n', ['x', 'y'].map(photo))
+  await vi.waitFor(() => expect(media.groups.value[0]!.files).toMatchObject([{ state: 'failed' }, { state: 'failed' }]))
+  network.isGood = true
+  expect(await media.assign(['a', 'b', 'c'])).toBe(true)
+  expect([network.asked, [...assigned].sort()]).toEqual([0, ['a x', 'a y', 'b x', 'b y', 'c x', 'c y']])
+})
+
 test('if an iPhone has lost a chosen photo, a retry uploads the copy of the photo', async () => {
   const media = useAttachments(() => {}, messages)
   await media.load('')

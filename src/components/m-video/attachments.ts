@@ -231,6 +231,8 @@ export function useAttachments(
     await runInTurn(() => undefined)
     if (isRetry) return
     for (const file of getFiles()) if (file.state === 'failed') await enqueue(file)
+    // If the save has created several records, the call for another record may be uploading some of these files.
+    await runInTurn(() => undefined)
   }
 
   /** Uploads one file and reads its server record. A retry repeats only the steps that failed. */
