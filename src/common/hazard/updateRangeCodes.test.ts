@@ -119,6 +119,17 @@ test('if the code of a point changes twice, its drawn ranges get the newest code
   expect(codes()).toEqual(expectedCodes('newest'))
 })
 
+test('if the code of a point changes twice and the server refuses the second change, its drawn ranges get the first new code', async () => {
+  server.codes = ['old', 'of another point']
+  Object.assign(network, { failsAt: 0, arrives: true })
+  await changeCode('old', 'new')
+  await updatePendingRangeCodes()
+  network.isDown = false
+  await saveAndUpdateRangeCodes('new', 'of another point', async () => ({ ok: false }))
+  await updatePendingRangeCodes()
+  expect(codes()).toEqual(expectedCodes('new'))
+})
+
 test('if the server refuses the new code of a point or another point has it, the drawn ranges keep the old code', async () => {
   await saveAndUpdateRangeCodes('old', 'new', async () => ({ ok: false }))
   await updatePendingRangeCodes()

@@ -30,14 +30,15 @@ const ARRIVAL_LIMIT_MS = 10 * 60_000
 
 const storageKeyOf = (from: string) => `recoded:${session.userId()}:${from}`
 
-/** Stores a note that a point gets another code. Call this before the survey is sent. */
-async function noteCodeChange(from: string, to: string): Promise<void> {
-  // An earlier code change of the same point may still be pending. Then the ranges get the newest code directly.
+/**
+ * Changes the notes about earlier code changes of the same point that are still pending. Their ranges then get the
+ * newest code directly.
+ */
+async function updateEarlierNotes(from: string, to: string): Promise<void> {
   for (const storageKey of await kept.keys(storageKeyOf(''))) {
     const earlier = await kept.get<CodeChange>(storageKey)
     if (earlier?.to === from) await kept.setShort(storageKey, { ...earlier, to })
   }
-  await kept.setShort(storageKeyOf(from), { from, to, at: Date.now() } satisfies CodeChange)
 }
 
 /**
@@ -50,12 +51,17 @@ export async function saveAndUpdateRangeCodes<O extends { ok: boolean; noRespons
   save: () => Promise<O>,
 ): Promise<O> {
   if (!from || !to || from === to) return save()
-  await noteCodeChange(from, to)
+  const change: CodeChange = { from, to, at: Date.now() }
+  await kept.setShort(storageKeyOf(from), change)
   const outcome = await save()
-  if (outcome.ok)
-    await kept.setShort(storageKeyOf(from), { from, to, at: Date.now(), stored: true } satisfies CodeChange)
-  if (outcome.ok || outcome.noResponse) void retrying.runAgain()
-  else await kept.remove(storageKeyOf(from))
+  if (!outcome.ok && !outcome.noResponse) {
+    await kept.remove(storageKeyOf(from))
+    return outcome
+  }
+  if (outcome.ok) await kept.setShort(storageKeyOf(from), { ...change, stored: true })
+  // Don't do this before the save: if the server refuses the new code, it may belong to another point.
+  await updateEarlierNotes(from, to)
+  void retrying.runAgain()
   return outcome
 }
 
