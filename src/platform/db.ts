@@ -141,9 +141,10 @@ function ensureOpen(): Promise<boolean> {
 /** Gives the database to another window. Statements of this window wait until this window has the lock again. */
 function handOver(): void {
   const previousOpening = opened
-  state = 'opening'
   opened = (async () => {
     await previousOpening
+    // The opening has set the state to 'open'. With that state, a statement would open the file without the lock.
+    state = 'opening'
     await sendToWorker({ do: 'close' })
     stopWorker('')
     getWindowLock().release()
