@@ -36,6 +36,18 @@ test('a repeated download loads only the missing map tiles, and the maps of othe
     await download(page).getByLabel(name, { exact: true }).fill(value)
     await download(page).getByLabel(name, { exact: true }).blur()
   }
+  /** Whether the map shows the outline of a region: no tile contains its colour. */
+  const hasOutline = () =>
+    download(page)
+      .locator('.map:visible canvas')
+      .first()
+      .evaluate((canvas: HTMLCanvasElement) => {
+        const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height)
+        return data.some((red, i) => i % 4 === 0 && red === 255 && data[i + 1] === 204 && data[i + 2] === 51)
+      })
+  await button(page, '行政区划').click()
+  await button(page, '确认').click()
+  await expect.poll(hasOutline).toBe(true)
   await download(page).getByPlaceholder('请输入...').fill('都江堰')
   for (const [side, value] of [
     ['北', '31.2'],
@@ -78,6 +90,7 @@ test('a repeated download loads only the missing map tiles, and the maps of othe
   // The successful download has cleared the form. So the page must find the area of the downloaded map in the stored
   // tiles.
   await button(page, '在线地图').click()
+  await expect.poll(hasOutline).toBe(false)
   await button(page, '已下载（1）').click()
   await download(page).getByRole('checkbox', { name: '都江堰' }).click()
   const middle = () =>
