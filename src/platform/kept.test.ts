@@ -48,6 +48,16 @@ test('input is stored at regular intervals while the user types, but never again
   expect(await kept.get('k')).toBeUndefined()
 })
 
+test('a write of a value that is still being written also waits for the result', async () => {
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('No room', 'QuotaExceededError')
+  })
+  const draft = createAutosave('full', () => 'text')
+  void draft.writeNow()
+  await draft.writeNow()
+  expect(draft.hasFailed()).toBe(true)
+})
+
 test('a short value can be stored even if the phone has no space left', async () => {
   await kept.set('typed:1:a', 'old')
   const failingPut = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {

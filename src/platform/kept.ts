@@ -143,6 +143,7 @@ export function createAutosave(key: string, value: () => unknown, failed?: () =>
   let timer: ReturnType<typeof setTimeout> | undefined
   /** JSON of the stored value; `null` when the stored value is unknown. */
   let written: string | undefined | null = null
+  let lastWrite: Promise<boolean> | undefined
   let isDropped = false
   let isLastWriteFailed = false
   async function writeNow(): Promise<void> {
@@ -150,9 +151,10 @@ export function createAutosave(key: string, value: () => unknown, failed?: () =>
     timer = undefined
     const current = value()
     const text = JSON.stringify(current)
-    if (isDropped || text === written) return
+    if (isDropped || text === written) return void (await lastWrite)
     written = text
-    const done = await (current === undefined ? kept.remove(key) : kept.set(key, current))
+    lastWrite = current === undefined ? kept.remove(key) : kept.set(key, current)
+    const done = await lastWrite
     isLastWriteFailed = !done && current !== undefined
     if (done) return
     written = null
