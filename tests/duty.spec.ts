@@ -79,8 +79,12 @@ test('the app shows a check-in only after the server has saved it', async ({ pag
     LONGITUDE: '103.600000',
     STATUS: 1,
   })
+  // The calendar marks the days with check-ins. It gets no response at first.
+  server.fail('TBL_QIANDAOApi/Get', { silent: true, times: 2 })
   await page.getByRole('button', { name: '打卡日历' }).click()
+  await top(page).getByText('加载失败，点击重试').click()
   await expect(top(page).getByText(/^打卡时间：/)).toHaveCount(1)
+  await expect(top(page).getByText('●').first()).toBeVisible()
   await page.screenshot({ path: 'test-results/calendar.png' })
 })
 
