@@ -446,10 +446,14 @@ test('the page of a rain station without recent values shows older values when t
   app,
   server,
 }) => {
-  const station = server.store.rows('QXYB_WEATHERSTATION')[2]!
-  await app.open('pages/mapview/jcwaring/qxyjdetail', { STATIONID: station.ID, NAME: '北站' })
+  const [first, , station] = server.store.rows('QXYB_WEATHERSTATION')
+  // If the page can't load the readings of a station, it must not look as if there were none.
+  server.fail('GetLatestCollectionTime', { status: 500, times: 1 })
+  await app.open('pages/mapview/jcwaring/qxyjdetail', { STATIONID: first!.ID, NAME: '南站' })
+  await expect(page.getByText('查询失败')).toBeVisible()
+  await app.open('pages/mapview/jcwaring/qxyjdetail', { STATIONID: station!.ID, NAME: '北站' })
   await expect(top(page).getByText('暂无数据')).toHaveCount(2)
-  const records = [{ ID: station.ID, NAME: 'x', RAINFALLVALUE: 3.5, COLLECTIONTIME: '2024-05-01 08:00:00' }]
+  const records = [{ ID: station!.ID, NAME: 'x', RAINFALLVALUE: 3.5, COLLECTIONTIME: '2024-05-01 08:00:00' }]
   server.fail('GetRecordListJson', { json: { Success: true, Result: records } })
   await tap(page, '查询')
   await expect(top(page).getByRole('row').last()).toHaveText(/北站.*3\.5/)
