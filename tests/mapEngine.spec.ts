@@ -221,6 +221,20 @@ test('smoothing the corners of a drawn shape twice does not add more points than
   expect(sizes).toEqual([81, 81])
 })
 
+test('the delete button deletes the shape that the user has tapped, not the shape that was edited before', async ({
+  page,
+}) => {
+  const triangle = { ...SQUARE, Coordinates: 'POLYGON((103.59 31.01,103.6 31.01,103.6 31.02,103.59 31.01))' }
+  await openEditor(page, { isHideTreeLayer: true, isShowEditTool: true, vectorDataList: [SQUARE, triangle] })
+  await page.touchscreen.tap(...(await pixelOf(page, [103.594, 30.993])))
+  await page.getByTitle('修改要素').click()
+  await page.getByRole('button', { name: '编辑形状' }).click()
+  await page.getByRole('button', { name: '结束绘画' }).click()
+  await page.touchscreen.tap(...(await pixelOf(page, [103.597, 31.013])))
+  await page.getByTitle('删除要素').click()
+  expect(await exported(page)).not.toContainEqual(triangle)
+})
+
 const TOOLBAR = (names: string[]) => `<div class="map_container"><div class="mapDiv" id="newMap"></div>
   <div class="map_controller_btn"><ul class="btn_item_list">
   ${names.map((name) => `<li><button type="button" class="${name}">${name}</button></li>`).join('')}</ul></div></div>`

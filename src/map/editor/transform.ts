@@ -110,6 +110,8 @@ export function addTransformTool(e: EditorState) {
   on(['select'], ({ feature }) => {
     if (!feature) return hideEditBox(e)
     e.onFeatrue = feature
+    // Clear an older selection: the delete button would delete it instead of this shape.
+    if (!e.selectFeatures.includes(feature)) e.selectFeatures = []
     setEditLayerPosition(e, feature)
   })
   on(['rotatestart', 'translatestart', 'scalestart'], () => hideEditBox(e))
