@@ -1,4 +1,4 @@
-/* The form for the record of a patrol, and the names and tabs of all forms that belong to one patrol. */
+/* The tabs of a patrol with the names of their forms, and the form for its record. */
 import {
   POINT_CHANGED,
   patrolResultOptions,
@@ -9,19 +9,48 @@ import {
 import { date, multiline, pick, star, text, type FormTable } from '@/record/form/table'
 import type { HazardKind } from '../kinds'
 
-/**
- * Names of the forms of a patrol. Their drafts are stored under these names. The name of a survey form is followed by
- * the hazard kind.
- */
-export const patrolFormNames = {
-  record: 'patrol',
-  change: 'declaration:change',
-  writeOff: 'declaration:writeOff',
-  survey: 'survey',
+/** Keys of the tabs of a patrol. The title of a tab is its key, except for the declaration of a new point. */
+export const RECORD_TAB = '巡排查记录'
+export const CHANGE_TAB = '隐患点变更'
+export const WRITE_OFF_TAB = '隐患点核销'
+export const SURVEY_TAB = '调查表'
+export const RANGE_TAB = '灾害点范围'
+
+interface PatrolTab {
+  /** The results of a patrol (`ISYHDCHANGE`) that need the tab. */
+  results: string[]
+  /**
+   * Name of the form in the tab, which is saved with the patrol. The drafts of the form are stored under this name. The
+   * name of a survey form is followed by the hazard kind. `undefined`: the tab has no form.
+   */
+  formName: string | undefined
 }
+/**
+ * All tabs of a patrol, in their order on the page. After you add one, the type checker asks for its component in
+ * `patrolTabComponents.ts`. If the tab has a form, also let `savePlan.ts` decide when a save includes this form, and
+ * add it to the steps in `patrolSaveSteps.ts` and `savePatrol.ts`: when a patrol is saved on the server, the app
+ * deletes the input of all forms that the save did not include.
+ */
+export const patrolTabTable = {
+  [RECORD_TAB]: { results: [POINT_UNCHANGED, POINT_CHANGED, POINT_WRITTEN_OFF], formName: 'patrol' },
+  [CHANGE_TAB]: { results: [POINT_CHANGED], formName: 'declaration:change' },
+  [WRITE_OFF_TAB]: { results: [POINT_WRITTEN_OFF], formName: 'declaration:writeOff' },
+  [SURVEY_TAB]: { results: [POINT_CHANGED], formName: 'survey' },
+  [RANGE_TAB]: { results: [POINT_CHANGED], formName: undefined },
+} satisfies Record<string, PatrolTab>
+export type PatrolTabKey = keyof typeof patrolTabTable
+export const patrolTabKeys = Object.keys(patrolTabTable) as PatrolTabKey[]
+
+/** Returns the keys of the tabs that a patrol with this result needs. A patrol without a result needs none. */
+export const tabsForResult = (result: string): PatrolTabKey[] =>
+  patrolTabKeys.filter((key) => patrolTabTable[key].results.includes(result))
+/** Returns the names of the forms that a patrol with this result needs. */
+export const formNamesForResult = (result: string): string[] =>
+  tabsForResult(result).flatMap((key) => patrolTabTable[key].formName ?? [])
+
 /** Returns the name of the survey form for a hazard kind. */
 export const surveyFormName = ({ tableCode }: Pick<HazardKind, 'tableCode'>): string =>
-  `${patrolFormNames.survey}:${tableCode}`
+  `${patrolTabTable[SURVEY_TAB].formName}:${tableCode}`
 /**
  * Returns the draft key that all forms of a patrol share: the key of the task, else the key of the record, else the
  * code of the point. The phone also stores the patrol's progress under this key.
@@ -38,7 +67,7 @@ export const NEW_POINT_DRAFT_KEY_PREFIX = 'new '
  * `fixed` locks its answer, the result of the patrol.
  */
 export const patrolForm: FormTable = {
-  name: patrolFormNames.record,
+  name: patrolTabTable[RECORD_TAB].formName,
   nameOf: () => '巡查记录',
   saveMessages: { done: '保存成功！', doneAt: 'bottom', withTick: true, failed: '', event: 'disasterAddSuccess' },
   lockedWhenBrowsing: 'all',
@@ -72,18 +101,4 @@ export const patrolForm: FormTable = {
     { field: 'XCPEOPLE', message: '请输入人员！' },
     { field: 'XCINFO', message: '请输入巡查情况！' },
   ],
-}
-
-/** Keys of the tabs of a patrol. The title of a tab is its key, except for the declaration of a new point. */
-export const RECORD_TAB = '巡排查记录'
-export const CHANGE_TAB = '隐患点变更'
-export const WRITE_OFF_TAB = '隐患点核销'
-export const SURVEY_TAB = '调查表'
-export const RANGE_TAB = '灾害点范围'
-
-/** Keys of the tabs that a patrol needs, by its result. */
-export const tabsByResult: Record<string, string[]> = {
-  [POINT_UNCHANGED]: [RECORD_TAB],
-  [POINT_CHANGED]: [RECORD_TAB, CHANGE_TAB, SURVEY_TAB, RANGE_TAB],
-  [POINT_WRITTEN_OFF]: [RECORD_TAB, WRITE_OFF_TAB],
 }

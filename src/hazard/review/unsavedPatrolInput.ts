@@ -2,12 +2,12 @@
 import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
 import { session } from '@/common/script/session'
 import type { Declaration, Patrol } from '@/core/records'
-import { patrolCompletesTask, PATROLS_PLACE, POINT_WRITTEN_OFF } from '@/core/review'
+import { patrolCompletesTask, PATROLS_PLACE, POINT_CHANGED, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
 import { kept } from '@/platform/kept'
 import { hasDraft, findPageDrafts, type PageDraft } from '@/record/form/storedDrafts'
 import type { UnconfirmedRequest } from '@/record/form/store'
 import { findPendingUploadsByRecord } from '../offline/pendingUploads'
-import { patrolFormNames, NEW_POINT_DRAFT_KEY_PREFIX, draftKeyOfPatrol } from './patrolForm'
+import { draftKeyOfPatrol, formNamesForResult, NEW_POINT_DRAFT_KEY_PREFIX } from './patrolForm'
 
 export const UNSAVED_INPUT_MESSAGE = `这次巡查还有填写的内容可能没有保存到服务器，请在${PATROLS_PLACE}中编辑这条任务，保存后再提交`
 const NOT_UPLOADED_MESSAGE = '这次巡查在手机上修改过，还没有上传，请上传后再提交'
@@ -71,9 +71,9 @@ export async function findDraftsOfReportedPoint(
  * declaration reports a new point, and needs the same forms as a change.
  */
 function neededForms(patrol: Patrol): string[] {
-  const { record, change, writeOff, survey } = patrolFormNames
-  if (String(patrol.ISYHDCHANGE) === POINT_WRITTEN_OFF) return [record, writeOff]
-  return patrolCompletesTask(patrol) ? [record] : [record, change, survey]
+  if (patrolCompletesTask(patrol)) return formNamesForResult(POINT_UNCHANGED)
+  const writesOff = String(patrol.ISYHDCHANGE) === POINT_WRITTEN_OFF
+  return formNamesForResult(writesOff ? POINT_WRITTEN_OFF : POINT_CHANGED)
 }
 
 /** Returns why the patrol can't be submitted yet; `undefined`: it can be submitted. `declaration`: of the patrol. */

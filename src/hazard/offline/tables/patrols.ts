@@ -8,7 +8,15 @@ import { patrolCompletesTask, PATROLS_PLACE, resultNeedsDeclaration } from '@/co
 import type { Patrol } from '@/core/records'
 import { fieldRulesOf } from '@/record/form/fieldRules'
 import { hasDraft } from '@/record/form/storedDrafts'
-import { patrolFormNames, patrolForm, draftKeyOfPatrol } from '../../review/patrolForm'
+import {
+  CHANGE_TAB,
+  draftKeyOfPatrol,
+  patrolForm,
+  patrolTabTable,
+  RECORD_TAB,
+  SURVEY_TAB,
+  WRITE_OFF_TAB,
+} from '../../review/patrolForm'
 import { preparePatrolToSend } from '../../review/patrolStore'
 import { runStatementsOrThrow, readRowsOrThrow } from '../rowMetadata'
 import { taskStatusAfterPatrol } from '../localCopies'
@@ -54,13 +62,15 @@ export default {
     if (!readOnlyBecause && !patrolCompletesTask(serverVersion))
       await throwIfUnsavedInput(
         row,
-        patrolFormNames.record,
+        patrolTabTable[RECORD_TAB].formName,
         draftKeyOfPatrol(row.local.TASKGUID, row.local.GUID),
         '巡排查',
       )
     // The user may have continued offline after a submission without a response. The approval doesn't have this input.
-    const { change, writeOff, survey } = patrolFormNames
-    if (readOnlyBecause && (await hasDraft([change, writeOff, survey], draftKeyOfPatrol(row.local.TASKGUID))))
+    const declarationForms = ([CHANGE_TAB, WRITE_OFF_TAB, SURVEY_TAB] as const).map(
+      (tab) => patrolTabTable[tab].formName,
+    )
+    if (readOnlyBecause && (await hasDraft(declarationForms, draftKeyOfPatrol(row.local.TASKGUID))))
       row.addNotice('已经送审，手机上还有申请表或调查表的内容没有提交。')
     // Suggest deleting the local patrol only after the approval has accepted the server's patrol. If a running approval
     // refuses that patrol, the local patrol can still be uploaded.

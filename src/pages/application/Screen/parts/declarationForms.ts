@@ -4,7 +4,7 @@ import { isSameCode } from '@/common/script/sameCode'
 import { chosenRegionName } from '@/components/region/chosenRegionName'
 import { removeOptionCodes, type Option } from '@/core/options'
 import { threatenedObjects } from '@/hazard/surveyOptions'
-import { patrolFormNames } from '@/hazard/review/patrolForm'
+import { CHANGE_TAB, patrolTabTable, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 import { changeTypeOptions } from '@/hazard/review/records'
 import { PLACE_FIELD_GROUPS } from '@/hazard/survey/placeFields'
 import type { Row } from '@/platform/types'
@@ -122,7 +122,7 @@ const shared = {
 /** The form for a new or changed hazard point: "bg" stands for 变更. */
 export const bgScreen: DeclarationTable = {
   ...shared,
-  name: patrolFormNames.change,
+  name: patrolTabTable[CHANGE_TAB].formName,
   stateType: 'U',
   feedsSurvey: true,
   sections: [
@@ -146,7 +146,7 @@ export const bgScreen: DeclarationTable = {
 /** The form for a write-off: "hx" stands for 核销. */
 export const hxScreen: DeclarationTable = {
   ...shared,
-  name: patrolFormNames.writeOff,
+  name: patrolTabTable[WRITE_OFF_TAB].formName,
   stateType: 'D',
   sections: [
     {

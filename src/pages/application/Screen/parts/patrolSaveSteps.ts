@@ -17,7 +17,7 @@ import { localRecords } from '@/common/script/db/localRecords'
 import { POINT_CHANGED } from '@/core/review'
 import { localRowsFromServerData } from '@/hazard/offline/downloadedRows'
 import { createDownloadedRowWriter } from '@/hazard/offline/writeDownloadedRow'
-import { patrolFormNames, RECORD_TAB, SURVEY_TAB, tabsByResult } from '@/hazard/review/patrolForm'
+import { formNamesForResult, patrolForm, RECORD_TAB, SURVEY_TAB, tabsForResult } from '@/hazard/review/patrolForm'
 import { findPatrolSaveBlocker } from '@/hazard/review/patrolStore'
 import type { Outcome } from '@/record/form/store'
 import { deleteStoredDraft, hasDraft } from '@/record/form/storedDrafts'
@@ -25,6 +25,9 @@ import { savePatrol } from './savePatrol'
 import { planSave } from './savePlan'
 import type { OpenPatrol } from './useOpenPatrol'
 import type { PatrolTabs, RequiredForm } from './usePatrolTabs'
+
+/** Names of the forms that a patrol needs besides its record if the point has changed. */
+const FORMS_OF_A_CHANGE = formNamesForResult(POINT_CHANGED).filter((name) => name !== patrolForm.name)
 
 /** Whether the declaration or the survey of the patrol has input or photos that are not saved. */
 function hasUnsavedInputBesidesRecord({ formIn, forms }: PatrolTabs): boolean {
@@ -65,7 +68,7 @@ export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSub
     hasMoreThanRecord:
       !!recordForm?.record.DECLAREGUID ||
       hasUnsavedInputBesidesRecord(tabs) ||
-      (await hasDraft([patrolFormNames.change, patrolFormNames.survey], draftKey)),
+      (await hasDraft(FORMS_OF_A_CHANGE, draftKey)),
     // If the read has failed, the phone may have a survey. The user then has to retry before the save.
     hasSurvey: !surveyRefusal || surveyRefusal === LOCAL_READ_FAILED_MESSAGE,
   })
@@ -122,7 +125,7 @@ export async function savePreparedForms(patrol: OpenPatrol, save: PreparedSave):
   // If the user has filled in a declaration but left the question about a change open, the result is "changed". The
   // record of a new point needs no result, because it already refers to its declaration. `Screening.vue` notices the
   // new result and changes the tabs while the save is running. If the save fails, the result stays.
-  if (declarationForm && !addsPoint && !tabsByResult[save.result] && !recordForm.record.DECLAREGUID)
+  if (declarationForm && !addsPoint && !tabsForResult(save.result).length && !recordForm.record.DECLAREGUID)
     recordForm.record.ISYHDCHANGE = POINT_CHANGED
   if (addsPoint) updateProgress({ record: { ...recordForm.record } })
   return savePatrol({

@@ -42,7 +42,7 @@ export interface PatrolToSave {
   storedParts: StoredParts
   /**
    * Writes the keys of a stored part into `storedParts`. At a known point, the declaration form does this itself, with
-   * `onYhdSave` in `usePatrolTabs.ts`.
+   * `onYhdSave` in `patrolTabComponents.ts`.
    */
   updateProgress(newParts: Partial<StoredParts>): void
 }

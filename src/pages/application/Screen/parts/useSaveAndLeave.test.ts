@@ -41,7 +41,7 @@ const form = {
 const open = () =>
   useSaveAndLeave(
     { query: {}, worksOnline: ref(true), isPendingUpload: ref(false), isReady: ref(false) } as unknown as OpenPatrol,
-    { forms: () => [form], checkComplete: async () => true } as unknown as PatrolTabs,
+    { forms: () => [form], findIncompleteForm: () => undefined } as unknown as PatrolTabs,
   )
 async function goOffline() {
   await Promise.resolve()

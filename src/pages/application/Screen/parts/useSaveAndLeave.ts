@@ -96,7 +96,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
 
   /** Saves the forms. Then begins the phase 'closing' and ends the drafts, unless the page has to stay open. */
   async function saveForms(save: PreparedSave): Promise<Outcome> {
-    const savedForms = [save.recordForm, save.declarationForm, save.surveyForm]
+    const savedForms = save.requiredForms.map(({ form }) => form)
     // For example, the user has declared a change, and then chosen another result.
     const formsNoLongerWanted = forms().filter((form) => !savedForms.includes(form) && form.hasUnsavedInput())
     const outcome = await savePreparedForms(patrol, save)
@@ -137,7 +137,9 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     // would not see this input.
     if ((wantsSubmit || !page.ref.alive) && save.toServer && !save.savesAllOnServer)
       return showWhyStopped(UNSAVED_INPUT_MESSAGE)
-    if (await patrolTabs.checkComplete(save.requiredForms)) return save
+    const incompleteForm = patrolTabs.findIncompleteForm(save.requiredForms)
+    if (!incompleteForm) return save
+    if (page.ref.alive) await patrolTabs.showWhatIsMissing(incompleteForm, save.requiredForms)
     // On an open page, the user has read what is missing.
     return page.ref.alive ? undefined : showWhyStopped('')
   }
