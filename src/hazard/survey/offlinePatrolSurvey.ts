@@ -1,54 +1,80 @@
 /*
- * The survey of an existing point while its patrol is filled in offline. The survey belongs to the declaration of the
- * patrol, and a declaration can only be saved online. Until then, the phone stores the user's input as a draft for the
- * declaration. The phone stores the photos under a separate key, which the draft contains.
+ * The form of a survey. Within a patrol, the user can also fill in the survey of an existing point offline. This survey
+ * belongs to the declaration of the patrol, and a declaration can only be saved online. Until then, the phone stores the
+ * user's input as a draft for the declaration. The phone stores the photos under a separate key, which the draft
+ * contains.
  *
  * The form shows the local copy of the survey together with the draft. The local copy itself stays unchanged, unless
  * the phone has no room for the draft.
  */
+import { session } from '@/common/script/session'
 import { moveLocalMedia } from '@/components/m-video/localMedia'
 import type { Page } from '@/platform/types'
 import { skipRestoreQuestion } from '@/record/form/restoreQuestion'
 import type { DraftInput } from '@/record/form/applyDraft'
 import type { FormStore, OpenedForm, Outcome } from '@/record/form/store'
-import type { RecordForm } from '@/record/form/useRecordForm'
+import type { FormTable } from '@/record/form/table'
+import { useRecordForm, type RecordForm } from '@/record/form/useRecordForm'
+import type { SurveyStores } from './surveyStores'
 
 interface Settings {
   page: Page
-  form: RecordForm
+  table: FormTable
+  stores: SurveyStores
+  /** "browse": read-only. */
+  mode: () => string
   /** Key under which the phone stores the photos; '' for a survey outside a patrol. */
   photoKey: string
-  /** Whether the survey form was opened offline, or edits a record that is always saved on the phone. */
-  openedOnPhone: boolean
-  /** Store of the declaration's survey. */
-  declarationStore: () => FormStore
   /** Asks the host page to create the form again. */
   recreate: () => void
 }
-export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, declarationStore, recreate }: Settings) {
-  /** Whether the survey form belongs to a patrol and now shows the local copy of an existing point. */
-  const isOfflineSurvey = () => !!photoKey && form.onPhone() && !form.opened.value.isNew
+export function useSurveyForm({ page, table, stores, mode, photoKey, recreate }: Settings) {
+  /** Whether the form was opened offline, or edits a record that is always saved on the phone. */
+  const openedOnPhone = stores.isAlwaysOnPhone || session.mode === 'offline'
+  /** Within a patrol, the server's store is that of the declaration's survey. */
+  const declarationStore = stores.createServerStore
+  const form: RecordForm = useRecordForm(table, storeWithDraft, {
+    isOnline: () => session.mode === 'online',
+    mode,
+    draftKeys: () => stores.draftKeysOf(form.opened.value),
+    onPhoneFilesChanged: () => void addToDraft(),
+  })
+
+  /**
+   * Returns the store for online or offline work. `useRecordForm` calls this before `form` exists, so only `open` may use
+   * the form.
+   */
+  function storeWithDraft(online: boolean): FormStore {
+    const store = stores.storeFor(online)
+    return store.onPhone ? { ...store, open: async (id) => withDraft(await store.open(id)) } : store
+  }
+  /** Adds the input of the draft for the declaration to a local copy that was just read. */
+  async function withDraft(found?: OpenedForm): Promise<OpenedForm | undefined> {
+    if (!photoKey || !found?.record || found.isNew) return found
+    // Don't apply the drafts again if the form was already open when the network was lost: the form already shows
+    // their input.
+    const isOpen = form.state.value === 'ready'
+    const drafts = isOpen ? [] : await form.askAboutDraftsOf(declarationStore(), photoKey)
+    const record = Object.assign({ ...found.record }, ...drafts.map(({ fields }) => fields))
+    return { ...found, key: photoKey, record, staysOnPhone: drafts.length > 0 }
+  }
+
+  /** Whether the form belongs to a patrol and now shows the local copy of an existing point. */
+  function isOfflineSurvey(): boolean {
+    return !!photoKey && form.onPhone() && !form.opened.value.isNew
+  }
   /**
    * Adds input and the current photos to the draft for the declaration. `isSaved`: the input counts as saved offline.
    * Returns `false` if there is no such draft, or if the phone has no room for it.
    */
-  const addToDraft = async (input: DraftInput = { fields: {} }, isSaved = false): Promise<boolean> =>
-    isOfflineSurvey() && !!(await form.addToDraftOf(declarationStore(), input, isSaved))
+  async function addToDraft(input: DraftInput = { fields: {} }, isSaved = false): Promise<boolean> {
+    return isOfflineSurvey() && !!(await form.addToDraftOf(declarationStore(), input, isSaved))
+  }
 
   return {
-    /** Adds the input of the draft to a local copy that was just read. */
-    async withDraft(found?: OpenedForm): Promise<OpenedForm | undefined> {
-      if (!photoKey || !found?.record || found.isNew) return found
-      // Don't apply the drafts again if the form was already open when the network was lost: the form already shows
-      // their input.
-      const drafts = form.state.value === 'ready' ? [] : await form.askAboutDraftsOf(declarationStore(), photoKey)
-      const record = Object.assign({ ...found.record }, ...drafts.map(({ fields }) => fields))
-      return { ...found, key: photoKey, record, staysOnPhone: drafts.length > 0 }
-    },
-    /** Call this when a photo was added or deleted. */
-    updatePhotos: () => void addToDraft(),
+    ...form,
     /** Saves the survey as a part of the patrol. */
-    save: (): Promise<Outcome> =>
+    saveForPatrol: (): Promise<Outcome> =>
       form.Savedata((own) => ({
         ...own,
         async save(record, saving) {
@@ -79,7 +105,7 @@ export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, de
       skipRestoreQuestion(page.ref)
       recreate()
     },
-    async discard(how?: { withDeferredSave: boolean }): Promise<void> {
+    async discardInput(how?: { withDeferredSave: boolean }): Promise<void> {
       await form.discardInput(how)
       // Discard the draft for the declaration, too, if the form shows its input.
       if (isOfflineSurvey() && form.opened.value.staysOnPhone) await form.discardDraftsOf(declarationStore())

@@ -45,3 +45,30 @@ export function keyOfRecordToChange(
   if (family === 'base') return target.UNIFIEDCODE ?? ''
   return (family === 'history' && keys?.ZhdGuid) || String(loaded?.[keyFieldOf(family)] ?? '')
 }
+
+/** The version on the server that a save merges with the input, to keep the changes of colleagues. */
+export type VersionToMerge =
+  /** The record that the form has read, and that the save changes. */
+  | 'sameRecord'
+  /** The survey of the point. The form shows a copy of it, which the save adds to a declaration. */
+  | 'pointSurvey'
+  /** The record that an earlier save of this form has created. */
+  | 'createdRecord'
+  | 'nothing'
+/** `source`: where the form has read its survey. `undefined`: the survey was new when the form opened. */
+export function versionToMerge(
+  source: RecordSource | undefined,
+  target: RecordSource,
+  loaded: Survey,
+  keys: HostKeys,
+): VersionToMerge {
+  const family = recordFamilyOf(target.sjly)
+  const isDeclared = family === 'history'
+  // Before its approval, a declared point can't be found by its code.
+  if (!source) return isDeclared ? 'nothing' : 'createdRecord'
+  const loadedKey = String(loaded[keyFieldOf(family)] ?? '')
+  const changesLoadedRecord =
+    recordFamilyOf(source.sjly) === family && keyOfRecordToChange(family, target, loaded, keys) === loadedKey
+  if (changesLoadedRecord) return 'sameRecord'
+  return isDeclared ? 'pointSurvey' : 'nothing'
+}

@@ -6,11 +6,10 @@ import type { FormStore, OpenedForm } from '@/record/form/store'
 import type { SaveMessages } from '@/record/form/table'
 import { copySurveyToPhone } from '../offline/copyToPhone'
 import { SAVED_ON_PHONE_MESSAGE } from '../offline/saveOnPhone'
-import type { RecordSource } from '../records'
 import { createPhoneSurveyStore } from './phoneSurveyStore'
 import type { HostKeys } from './recordToSave'
 import { createServerSurveyStore } from './serverSurveyStore'
-import { sourceAndTargetForEmbedded, sourceAndTargetForPage, type HostSettings } from './surveyRecords'
+import { sourceAndTargetForEmbedded, sourceAndTargetForPage, surveyDraftKeys, type HostSettings } from './surveyRecords'
 import type { SurveyFormTable } from './table'
 
 export interface SurveyFormProps extends HostSettings, HostKeys {
@@ -39,28 +38,24 @@ function phoneMessages(isNew: boolean): SaveMessages {
   return { again: BUSY_MESSAGE, done, failed, failedAt: 'centre', leaveAfter: 1000, event: 'disasterAddSuccess' }
 }
 
-/**
- * Creates the functions that return the stores. `isAlwaysOnPhone`: the form uses the phone's store even when online.
- * `addDraft`: adds the user's draft to a local copy that was just read.
- */
-export function createSurveyStores(
-  props: SurveyFormProps,
-  page: Page,
-  isAlwaysOnPhone: boolean,
-  addDraft: (opened?: OpenedForm) => Promise<OpenedForm | undefined>,
-) {
+export type SurveyStores = ReturnType<typeof createSurveyStores>
+/** Creates the functions that return the stores. */
+export function createSurveyStores(props: SurveyFormProps, page: Page) {
   const { formTable } = props
+  /** The list of offline data opens this page with `loginStatus`, to show the local copy even when the app is online. */
+  const isAlwaysOnPhone = props.onPhone || (!!props.isPage && !!page.query.loginStatus)
   /**
-   * A copy, because the host page saves the declaration before this form. Until this form is saved, it still shows the
-   * survey that it was opened with.
+   * Identifies the survey of a separate page. After the first online save of a new survey, this is the saved survey: the
+   * form may stay open, and then continue offline.
+   */
+  let query = page.query
+  /**
+   * Identifies the survey of a form within a host page. A copy, because the host page saves the declaration before this
+   * form. Until this form is saved, it still shows the survey that it was opened with.
    */
   let host: HostSettings = { ...props }
-  /** Identifies the survey that this page has created online. The form may stay open, and then continue offline. */
-  let created: RecordSource = {}
   const sourceAndTargetFor = (online: boolean) =>
-    props.isPage
-      ? sourceAndTargetForPage({ ...page.query, ...created }, online)
-      : sourceAndTargetForEmbedded(host, online)
+    props.isPage ? sourceAndTargetForPage(query, online) : sourceAndTargetForEmbedded(host, online)
 
   /** Some host pages pass the keys as props, others return them from `keys`. The stores ignore all other props. */
   const readHostKeys = (): HostKeys => ({ ...props, ...props.keys?.() })
@@ -72,7 +67,8 @@ export function createSurveyStores(
       ...store,
       async save(record, context) {
         const outcome = await store.save(record, context)
-        if (outcome.ok && !source) created = { ...target, sjlyid: outcome.keys[0], UNIFIEDCODE: record.UNIFIEDCODE }
+        if (outcome.ok && !source)
+          query = { ...query, ...target, sjlyid: outcome.keys[0], UNIFIEDCODE: record.UNIFIEDCODE }
         return outcome
       },
       saveMessages: () => ({ again: BUSY_MESSAGE, ...formTable.saveMessages }),
@@ -85,7 +81,6 @@ export function createSurveyStores(
     const { source, target } = sourceAndTargetFor(true)
     return {
       ...store,
-      open: async (id) => addDraft(await store.open(id)),
       saveMessages: phoneMessages,
       copyToPhone: isAlwaysOnPhone
         ? undefined
@@ -104,5 +99,14 @@ export function createSurveyStores(
       return code ? [pointKey(code), `survey:${code}`] : []
     },
   })
-  return { storeFor, createServerStore, sourceAndTargetFor }
+  return {
+    isAlwaysOnPhone,
+    storeFor,
+    createServerStore,
+    /** Returns the draft keys of an existing survey. Returns none for other surveys: their store has the draft keys. */
+    draftKeysOf({ record, onPhone }: OpenedForm): string[] {
+      const { source } = sourceAndTargetFor(!onPhone)
+      return props.patrolDraftKey || !record || !source ? [] : surveyDraftKeys(record, source)
+    },
+  }
 }
