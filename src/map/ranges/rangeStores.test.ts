@@ -5,7 +5,13 @@ import { openMemoryDatabase } from '@/platform/db.memory'
 import { http } from '@/platform/http'
 import type { Messages, Reply } from '@/platform/types'
 import type { ShownRecord, StoredRecord } from './rangeRecords'
-import { createPhoneStore, createRangeRequestBody, createServerStore, type RangeHandover } from './rangeStores'
+import {
+  createPhoneStore,
+  createPhoneStoreAfterOnline,
+  createRangeRequestBody,
+  createServerStore,
+  type RangeHandover,
+} from './rangeStores'
 
 const handover = (Type: string | number): RangeHandover => ({
   userInfo: {},
@@ -60,7 +66,7 @@ describe('if several records on the phone have ranges for one hazard point', () 
     expect(keys(await createPhoneStore(handover('2'), await openDatabase()).load(layer!))).toEqual(['source-record']))
 
   it('a map that continues offline loads only the range of its record, and what it already shows', async () => {
-    const store = createPhoneStore(handover('2'), await openDatabase(), true)
+    const store = createPhoneStoreAfterOnline(handover('2'), await openDatabase())
     const shown: ShownRecord = { stored: { key: 'survey', BOUNDARY: '[]' }, kept: [], drawn: [] }
     expect(keys(await store.load(layer!))).toEqual(['source-record'])
     expect(keys(await store.reload(layer!, [shown]))).toEqual(['source-record', 'survey'])

@@ -1,5 +1,5 @@
-/* Two stores for the ranges of a hazard point, on the server and in the phone database. `rangeRecords.ts` explains what
-   a record of ranges is. */
+/* Stores for the ranges of a hazard point: one on the server, and two in the phone database. `rangeRecords.ts` explains
+   what a record of ranges is. */
 import { NewGuid } from '@/core/ids'
 import type { RangeLayer } from '@/core/ranges'
 import type { RangeRecord } from '@/core/records'
@@ -37,6 +37,7 @@ type RangeBody = RangeSubject & { SUBCODE: string; SJLY?: string | number; SJLYI
 export interface SaveFailure {
   reason: string | undefined
 }
+const UNKNOWN_FAILURE: SaveFailure = { reason: undefined }
 
 export interface RangeStore {
   /**
@@ -83,50 +84,53 @@ export function createRangeRequestBody(handover: RangeHandover, layer: RangeLaye
     : { ...common, SUBCODE: handover.Code }
 }
 
+// ---- on the server
+/** The calls for ranges that need an approval, and for all other ranges. `keyField`: the field with the record key. */
+const CALLS = {
+  withApproval: { readApi: 'TBL_SPATIALINFO_HISTORYApi', keyField: 'GUID', saveOperation: 'SaveFormSH' },
+  withoutApproval: { readApi: 'TBL_SPATIALINFOApi', keyField: 'SPATIALID', saveOperation: 'SaveEntity' },
+} as const
+
 interface LayerReply {
   resultdata?: RangeRecord[]
 }
 
 export function createServerStore(handover: RangeHandover, messages: Messages): RangeStore {
   const { tryData, getData, getPostData } = createWebRequests(messages)
-  const isForApproval = needsApproval(handover.Type)
-  const address = ({ LAYERID }: RangeLayer) => {
-    const table = isForApproval ? 'TBL_SPATIALINFO_HISTORYApi' : 'TBL_SPATIALINFOApi'
-    return toServerUrl(
-      `/api/${table}/GetDataLayer?${new URLSearchParams({ layerid: LAYERID, sjlyid: String(handover.Code) })}`,
+  const { readApi, keyField, saveOperation } = needsApproval(handover.Type) ? CALLS.withApproval : CALLS.withoutApproval
+  const address = ({ LAYERID }: RangeLayer) =>
+    toServerUrl(
+      `/api/${readApi}/GetDataLayer?${new URLSearchParams({ layerid: LAYERID, sjlyid: String(handover.Code) })}`,
     )
-  }
   function recordsIn(read: ReadResult<LayerReply> | string): StoredRecord[] | undefined {
     if (typeof read === 'string' || !read.ok) return undefined
     // The body of a refusal has a field `Success` or `success`, and no records: the stored records are unknown.
     if (read.result && ('Success' in read.result || 'success' in read.result)) return undefined
-    return (read.result?.resultdata ?? []).map((row) => ({
-      key: String(isForApproval ? row.GUID : row.SPATIALID),
-      BOUNDARY: row.BOUNDARY,
-    }))
+    return (read.result?.resultdata ?? []).map((row) => ({ key: String(row[keyField]), BOUNDARY: row.BOUNDARY }))
   }
+  const reload = async (layer: RangeLayer) => recordsIn(await tryData<LayerReply>(address(layer)))
   return {
     load: async (layer) => recordsIn(await getData<LayerReply>(address(layer))),
-    reload: async (layer) => recordsIn(await tryData<LayerReply>(address(layer))),
+    reload,
     async save(layer, BOUNDARY, record) {
-      const operation = isForApproval ? 'SaveFormSH' : 'SaveEntity'
       const key = encodeURIComponent(record?.key ?? '')
       const reply = await getPostData<{ type?: unknown; message?: unknown; resultdata?: unknown }>(
-        toServerUrl(`/api/TBL_SPATIALINFOApi/${operation}?keyValue=${key}`),
+        toServerUrl(`/api/TBL_SPATIALINFOApi/${saveOperation}?keyValue=${key}`),
         createRangeRequestBody(handover, layer, BOUNDARY),
         SUCCESS_WITHOUT_RESULT,
       )
-      if (!reply) return { reason: undefined }
+      if (!reply) return UNKNOWN_FAILURE
       if (Number(reply.type) !== 1) return { reason: String(reply.message || '服务器没有接受') }
       if (record) return { ...record, BOUNDARY }
       if (typeof reply.resultdata === 'string' && reply.resultdata) return { key: reply.resultdata, BOUNDARY }
       // The response lacks the key of the new record: load the layer again and find the record by its content.
-      return (await this.reload(layer))?.find((one) => one.BOUNDARY === BOUNDARY) ?? { reason: undefined }
+      return (await reload(layer))?.find((one) => one.BOUNDARY === BOUNDARY) ?? UNKNOWN_FAILURE
     },
     resultMessage: (saved) => (saved ? '保存成功！' : '保存失败！'),
   }
 }
 
+// ---- on the phone
 const TABLE = 'tbl_spatialinfo_history'
 
 const rowOf = (handover: RangeHandover, layer: RangeLayer, BOUNDARY: string) => ({
@@ -135,83 +139,99 @@ const rowOf = (handover: RangeHandover, layer: RangeLayer, BOUNDARY: string) => 
   SJLY: String(handover.Type),
   SJLYID: handover.Code,
 })
+const toStoredRecord = (row: RangeRow): StoredRecord => ({ key: row.SPATIALID, BOUNDARY: row.BOUNDARY, row })
+/** Damaged rows are left out. They stay in the table. */
+const toReadableRecords = (rows: RangeRow[]) => rows.map(toStoredRecord).filter(isReadable)
 
-/**
- * Reads and saves ranges in the phone database. `wasOnline`: the map was online and continues on the phone. The phone
- * then has copies of the server's records, possibly several for one layer. `findPendingOfOthers`: see
- * `RangeHostFunctions`.
- */
-export function createPhoneStore(
-  handover: RangeHandover,
-  database: Database,
-  wasOnline = false,
-  findPendingOfOthers = async (): Promise<string[]> => [],
-): RangeStore {
+/** Returns functions that read and save the ranges of the hazard point in the phone database. */
+function createRangeTable(handover: RangeHandover, database: Database) {
   const db = $db(database)
   const { UNIFIEDCODE, LONGITUDE, LATITUDE } = handover.rowData
-  const toStoredRecord = (row: RangeRow): StoredRecord => ({ key: row.SPATIALID, BOUNDARY: row.BOUNDARY, row })
-  async function load({ SPATIALNAME }: RangeLayer, records: ShownRecord[] = []) {
+
+  /** `undefined`: the phone database can't be read. */
+  async function readRows({ SPATIALNAME }: RangeLayer): Promise<RangeRow[] | undefined> {
     // The phone may have ranges of several source records for the same hazard point: sort those of the opened source
     // record first.
     const sql = `SELECT * FROM ${TABLE} WHERE SUBCODE=? AND SPATIALNAME=? ORDER BY SJLYID=? DESC, id`
     const found = await db.queryAll(sql, [UNIFIEDCODE, SPATIALNAME, handover.Code])
-    if (!found.ok) return undefined
-    const rows = found.rows as RangeRow[]
-    if (!wasOnline) {
-      // Hide the pending ranges of other records from a user who draws: a save would move them to this record.
-      const hiddenKeys = handover.isEdit ? await findPendingOfOthers() : []
-      const shownRows = rows.filter(({ SPATIALID }) => !hiddenKeys.includes(SPATIALID))
-      // Damaged rows stay in the table.
-      return shownRows.map(toStoredRecord).filter(isReadable).slice(0, 1)
+    return found.ok ? (found.rows as RangeRow[]) : undefined
+  }
+  const saveMetadata = (type: string, guid: string, data: object) =>
+    db.queryAll('INSERT OR REPLACE INTO local_extra (tbl, guid, json) VALUES (?, ?, ?)', [
+      type,
+      guid,
+      JSON.stringify(data),
+    ])
+  const save: RangeStore['save'] = async (layer, BOUNDARY, record, earlierAttempt) => {
+    const row = {
+      ...rowOf(handover, layer, BOUNDARY),
+      UPDATEUSER: handover.userInfo.userID || handover.userInfo.userId,
+      GUID: record?.row?.GUID ?? NewGuid(),
+      SPATIALID: record?.key ?? NewGuid(),
     }
+    // Mark the hazard point as changed if it was uploaded before, so that it is uploaded again. The mark stays even if
+    // the range can't be saved below.
+    await db.queryAll(`UPDATE tbl_hazardbasicinfo SET ISUPLOAD='3' WHERE UNIFIEDCODE=? AND ISUPLOAD='2'`, [UNIFIEDCODE])
+    // Store the position of the hazard point with the range, because the phone may not have the hazard point itself.
+    await saveMetadata('place', row.GUID, { LONGITUDE, LATITUDE })
+    if (record?.row) {
+      const changed = { ...row, ...statusAfterEdit(record.row) }
+      const updated = await db.update(TABLE, changed, 'SPATIALID')
+      if (!updated.ok) return UNKNOWN_FAILURE
+      // If no row was changed, a download has replaced the row meanwhile: add a new row below.
+      if (updated.changes) return toStoredRecord({ ...record.row, ...changed })
+    }
+    const newRow: RangeRow = { ...row, ISUPLOAD: '1', DATASTATUS: '1' }
+    // Store the earlier, unconfirmed attempt: the upload first checks whether the server has it, to avoid a second
+    // record.
+    if (earlierAttempt) await saveMetadata('came', newRow.GUID, { ...newRow, BOUNDARY: earlierAttempt })
+    return (await db.add(TABLE, newRow)).ok ? toStoredRecord(newRow) : UNKNOWN_FAILURE
+  }
+  return { readRows, save }
+}
+const phoneResultMessage = (saved: boolean, isNew: boolean) =>
+  `范围表${isNew ? '新增' : '修改'}${saved ? '成功' : '失败'}！`
+
+/**
+ * Store on the phone for a map that was opened offline. It loads at most one record of a layer. `findPendingOfOthers`:
+ * see `RangeHostFunctions`.
+ */
+export function createPhoneStore(
+  handover: RangeHandover,
+  database: Database,
+  findPendingOfOthers = async (): Promise<string[]> => [],
+): RangeStore {
+  const { readRows, save } = createRangeTable(handover, database)
+  async function load(layer: RangeLayer) {
+    const rows = await readRows(layer)
+    if (!rows) return undefined
+    // Hide the pending ranges of other records from a user who draws: a save would move them to this record.
+    const hiddenKeys = handover.isEdit ? await findPendingOfOthers() : []
+    return toReadableRecords(rows.filter(({ SPATIALID }) => !hiddenKeys.includes(SPATIALID))).slice(0, 1)
+  }
+  return { load, reload: load, save, resultMessage: phoneResultMessage }
+}
+
+/**
+ * Store on the phone for a map that was online and continues on the phone. The phone then has copies of the server's
+ * records, possibly several for one layer.
+ */
+export function createPhoneStoreAfterOnline(handover: RangeHandover, database: Database): RangeStore {
+  const { readRows, save } = createRangeTable(handover, database)
+  async function load(layer: RangeLayer, records: ShownRecord[] = []) {
+    const rows = await readRows(layer)
     // Leave out the ranges of other source records, as the server does. But if the map was opened offline, it may have
     // shown such ranges, and a restored draft then contains them.
-    const isShown = ({ SPATIALID }: RangeRow) => records.some(({ stored }) => stored.key === SPATIALID)
-    return rows
-      .filter((row) => (row.SJLYID || row.SUBCODE) === handover.Code || isShown(row))
-      .map(toStoredRecord)
-      .filter(isReadable)
+    const isOfSourceRecord = (row: RangeRow) => (row.SJLYID || row.SUBCODE) === handover.Code
+    const isShown = (row: RangeRow) => records.some(({ stored }) => stored.key === row.SPATIALID)
+    return rows && toReadableRecords(rows.filter((row) => isOfSourceRecord(row) || isShown(row)))
   }
-  const saveExtra = (what: string, guid: string, record: object) =>
-    db.queryAll('INSERT OR REPLACE INTO local_extra (tbl, guid, json) VALUES (?, ?, ?)', [
-      what,
-      guid,
-      JSON.stringify(record),
-    ])
+  const uploadHint = '已保存在手机上，有网络后请到“离线数据”上传'
   return {
     load,
     reload: load,
-    async save(layer, BOUNDARY, record, earlierAttempt) {
-      const row = {
-        ...rowOf(handover, layer, BOUNDARY),
-        UPDATEUSER: handover.userInfo.userID || handover.userInfo.userId,
-        GUID: record?.row?.GUID ?? NewGuid(),
-        SPATIALID: record?.key ?? NewGuid(),
-      }
-      // Mark the hazard point as changed if it was uploaded before, so that it is uploaded again. The mark stays even
-      // if the range can't be saved below.
-      void db.queryAll(`UPDATE tbl_hazardbasicinfo SET ISUPLOAD='3' WHERE UNIFIEDCODE=? AND ISUPLOAD='2'`, [
-        UNIFIEDCODE,
-      ])
-      // Store the position of the hazard point with the range, because the phone may not have the hazard point itself.
-      void saveExtra('place', row.GUID, { LONGITUDE, LATITUDE })
-      if (record?.row) {
-        const changed = { ...row, ...statusAfterEdit(record.row) }
-        const updated = await db.update(TABLE, changed, 'SPATIALID')
-        if (!updated.ok) return { reason: undefined }
-        // If no row was changed, a download has replaced the row meanwhile: add a new row below.
-        if (updated.changes) return toStoredRecord({ ...record.row, ...changed })
-      }
-      const newRow: RangeRow = { ...row, ISUPLOAD: '1', DATASTATUS: '1' }
-      // Store the earlier, unconfirmed attempt: the upload first checks whether the server has it, to avoid a second
-      // record.
-      if (earlierAttempt) await saveExtra('came', newRow.GUID, { ...newRow, BOUNDARY: earlierAttempt })
-      return (await db.add(TABLE, newRow)).ok ? toStoredRecord(newRow) : { reason: undefined }
-    },
-    resultMessage(saved, isNew) {
-      const uploadHint = saved && wasOnline ? '已保存在手机上，有网络后请到“离线数据”上传' : ''
-      return `范围表${isNew ? '新增' : '修改'}${saved ? '成功' : '失败'}！${uploadHint}`
-    },
+    save,
+    resultMessage: (saved, isNew) => phoneResultMessage(saved, isNew) + (saved ? uploadHint : ''),
   }
 }
 

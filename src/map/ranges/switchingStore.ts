@@ -22,7 +22,13 @@ import type { RangeHostFunctions, RangeLayer } from '@/core/ranges'
 import type { FrameBridge } from '@/platform/types'
 import type { RangeDraft } from './draftAutosave'
 import type { StoredRecord } from './rangeRecords'
-import { createPhoneStore, createServerStore, toPhoneRows, type RangeHandover } from './rangeStores'
+import {
+  createPhoneStore,
+  createPhoneStoreAfterOnline,
+  createServerStore,
+  toPhoneRows,
+  type RangeHandover,
+} from './rangeStores'
 
 export type SwitchingStore = ReturnType<typeof createSwitchingStore>
 
@@ -30,11 +36,11 @@ export type SwitchingStore = ReturnType<typeof createSwitchingStore>
 export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandover) {
   const host = () => bridge.self.options.host as RangeHostFunctions | undefined
   const serverStore = createServerStore(handover, bridge.messages)
-  const phoneStore = createPhoneStore(handover, bridge.db, true)
+  const phoneStore = createPhoneStoreAfterOnline(handover, bridge.db)
   /** 'unknown' also if the host page is of an earlier version. */
   const compareWithNewPoint = async () => (await host()?.compareWithNewPoint?.()) ?? 'unknown'
   const findPendingOfOthers = async () => (await host()?.findPendingOfOthers()) ?? []
-  let store = handover.loginflag ? serverStore : createPhoneStore(handover, bridge.db, false, findPendingOfOthers)
+  let store = handover.loginflag ? serverStore : createPhoneStore(handover, bridge.db, findPendingOfOthers)
   const usesServer = () => store === serverStore
   /** Layers that were read from the server, except those whose records could not be copied to the phone. */
   const layersFromServer = new Set<RangeLayer>()
