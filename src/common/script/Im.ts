@@ -7,7 +7,17 @@ import { session } from './session'
 
 export type { ImResult as Done, ImClient, ImMember, ImMessage, MessagePage, MessagesReceived } from './im/types'
 
-let currentSession: { userID: string; client: ImClient; ready: Promise<boolean> } | undefined
+/** A user's session with the messaging service. */
+interface MessagingSession {
+  userId: string
+  client: ImClient
+  /** The same client, as soon as the user is signed in. `undefined`: the sign-in has failed. */
+  signedInClient: Promise<ImClient | undefined>
+}
+/** The session that is open, or whose sign-in is in progress. */
+let currentSession: MessagingSession | undefined
+/** The call of `startMessaging` that is in progress. It begins before there is a session. */
+let pendingStart: Promise<ImClient | undefined> | undefined
 
 /**
  * Connection to the messaging service. 'lost': the client reconnects by itself. 'ended': the service has closed the
@@ -16,9 +26,24 @@ let currentSession: { userID: string; client: ImClient; ready: Promise<boolean> 
 export const connectionState = ref<'there' | 'lost' | 'ended'>('there')
 
 /**
- * Ends the session with the messaging service. Called when the user's own session ends, and before a new messaging
- * session starts.
+ * Resolves with the messaging client of the signed-in user. Starts a session if there is none. `undefined`: the user is
+ * offline, has no hazard account, or could not sign in to the messaging service.
  */
+export async function imClient(): Promise<ImClient | undefined> {
+  if (currentSession?.userId === String(session.user().userId)) return currentSession.signedInClient
+  return startMessaging()
+}
+
+/** Starts a new session for the signed-in user, even if there is one. Called when the user's own session starts. */
+export default function startMessaging(): Promise<ImClient | undefined> {
+  if (pendingStart) return pendingStart
+  const attempt = replaceSession().finally(() => {
+    if (pendingStart === attempt) pendingStart = undefined
+  })
+  return (pendingStart = attempt)
+}
+
+/** Ends the session. Called when the user's own session ends, and before a new messaging session starts. */
 export function endMessaging(): void {
   currentSession?.client.logout()
   currentSession = undefined
@@ -26,26 +51,10 @@ export function endMessaging(): void {
   pendingStart = undefined
 }
 
-let pendingStart: Promise<ImClient | undefined> | undefined
-
-/** Starts a session with the messaging service for the signed-in user, and ends an earlier session. */
-export default function Im(): Promise<ImClient | undefined> {
-  if (pendingStart) return pendingStart
-  const attempt = start().finally(() => {
-    if (pendingStart === attempt) pendingStart = undefined
-  })
-  return (pendingStart = attempt)
-}
-
-async function start(): Promise<ImClient | undefined> {
+async function replaceSession(): Promise<ImClient | undefined> {
   endMessaging()
-  if (session.mode !== 'online' || !(await settingsReady())) return undefined
-  // The user's messaging id is part of their hazard record. Users without a hazard record can't use messaging.
-  if (!session.user().token) await session.ensureHazardData()
-  const { userId, token } = session.user()
-  if (!userId || !token || session.mode !== 'online') return undefined
-
-  const userID = String(userId)
+  const userId = await findMessagingId()
+  if (!userId) return undefined
   const client = createSocketClient({
     messagingUrl: systemConfig.messagingUrl,
     signatureUrl: systemConfig.signatureUrl,
@@ -53,28 +62,39 @@ async function start(): Promise<ImClient | undefined> {
     credentials: session.hazardCredentials,
     uploadCredentials: session.trainingCredentials,
   })
-  const newSession = { userID, client, ready: signIn(userID, client) }
-  currentSession = newSession
+  const isCurrent = () => currentSession?.client === client
   client.onMessage((received) => bus.emit('onMessageReceived', received))
   client.onConnection((isConnected) => {
-    if (currentSession === newSession) connectionState.value = isConnected ? 'there' : 'lost'
+    if (isCurrent()) connectionState.value = isConnected ? 'there' : 'lost'
   })
   client.onKickedOut(() => {
-    if (currentSession !== newSession) return
+    if (!isCurrent()) return
     currentSession = undefined
     connectionState.value = 'ended'
   })
-  return (await newSession.ready) ? client : undefined
+  currentSession = { userId, client, signedInClient: signIn(client, userId) }
+  const signedInClient = await currentSession.signedInClient
+  if (!signedInClient && isCurrent()) currentSession = undefined
+  return signedInClient
 }
 
-async function signIn(userID: string, client: ImClient): Promise<boolean> {
-  const signature = await client.genTestUserSig(userID)
-  const signedIn = signature && (await client.login(userID, signature.userSig))
+/** Returns the user's id on the messaging service. `undefined`: the user can't use this service, or is offline. */
+async function findMessagingId(): Promise<string | undefined> {
+  if (session.mode !== 'online' || !(await settingsReady())) return undefined
+  // The id is part of the user's hazard record. Users without a hazard record can't use messaging.
+  if (!session.user().token) await session.ensureHazardData()
+  const { userId, token } = session.user()
+  return userId && token && session.mode === 'online' ? String(userId) : undefined
+}
+
+/** Signs the user in, and returns the client. Logs the client out if the sign-in fails. */
+async function signIn(client: ImClient, userId: string): Promise<ImClient | undefined> {
+  const signature = await client.genTestUserSig(userId)
+  const signedIn = signature && (await client.login(userId, signature.userSig))
   if (!signedIn?.ok) {
     console.warn('Messaging: not signed in', signedIn?.message ?? 'no signature')
     client.logout()
-    if (currentSession?.client === client) currentSession = undefined
-    return false
+    return undefined
   }
   const profile = await client.setProfile({
     nick: session.user().RealName ?? '',
@@ -84,15 +104,5 @@ async function signIn(userID: string, client: ImClient): Promise<boolean> {
     friendRequests: 'any',
   })
   if (!profile.ok) console.warn('Messaging: profile not updated', profile.message)
-  return true
-}
-
-/**
- * Resolves with the messaging client of the signed-in user. Starts a session if there is none. `undefined`: the user is
- * offline, has no hazard account, or could not sign in to the messaging service.
- */
-export async function imClient(): Promise<ImClient | undefined> {
-  if (currentSession && currentSession.userID === String(session.user().userId))
-    return (await currentSession.ready) ? currentSession.client : undefined
-  return Im()
+  return client
 }
