@@ -1,20 +1,14 @@
 /* Form and stores for a consultation (会商): its record, and the chat group of its members. */
 import { consultationApi, hasConsultationEnded, type Consultation, type Person } from '@/common/hazard/consultationApi'
 import { hazardToken } from '@/common/script/hazardToken'
+import type { Done } from '@/common/script/Im'
 import { refusalReason } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { util } from '@/common/script/util'
 import { device } from '@/platform/device'
 import type { Row } from '@/platform/types'
 import { matchesSent, findKeyInPages } from '@/record/form/findSent'
-import {
-  outcomeOf,
-  refusedOutcome,
-  notSentOutcome,
-  type FindSent,
-  type FormStore,
-  type Outcome,
-} from '@/record/form/store'
+import { outcomeOf, refusedOutcome, type FindSent, type FormStore, type Outcome } from '@/record/form/store'
 import { multiline, star, text, type FormState, type FormTable } from '@/record/form/table'
 import { signInAndChangeGroup, createMessagingAccounts } from './messaging'
 
@@ -43,10 +37,51 @@ export const consultationForm: FormTable = {
   },
 }
 
+// ---- the chat group
+/** The chat group of a new consultation, as an earlier attempt to save the consultation has left it. */
+interface Group {
+  id: string
+  members: string[]
+}
 const idsOf = (people: Person[]) => people.map(({ F_UserId }) => F_UserId)
-const asRecord = ({ invited: _, ...record }: Row) => record as Consultation
-async function send(record: Row, key: string): Promise<Outcome> {
-  return outcomeOf(await consultationApi.SaveYJHSForm(hazardToken(), asRecord(record), key))
+
+/** Creates a chat group and returns its id. A retry with the same `key` returns the same group. */
+async function createGroup(name: string, people: Person[], key: string): Promise<Done<string>> {
+  await createMessagingAccounts(people)
+  return signInAndChangeGroup((client) => {
+    const owner = String(session.user().userId)
+    return client.createGroup({ name: name.slice(0, 8), owner, members: idsOf(people), key })
+  })
+}
+
+/** Replaces the members of a group. Returns the id of the group. */
+async function replaceMembers(group: Group, people: Person[]): Promise<Done<string>> {
+  await createMessagingAccounts(people)
+  return signInAndChangeGroup(async (client) => {
+    const members = idsOf(people)
+    const removedIds = group.members.filter((id) => !members.includes(id))
+    if (removedIds.length) {
+      const removed = await client.removeMembers(group.id, removedIds, '踢你！')
+      if (!removed.ok) return removed
+    }
+    const added = await client.addMembers(group.id, members)
+    return added.ok ? { ok: true, data: group.id } : added
+  })
+}
+
+async function addMembers(groupId: string, people: Person[]): Promise<Done> {
+  await createMessagingAccounts(people)
+  return signInAndChangeGroup(async (client) => {
+    // Read the members again: some may have been removed since the page was opened.
+    const current = await client.members(groupId)
+    if (!current.ok) return current
+    return client.addMembers(groupId, [...current.data.map(({ userID }) => userID), ...idsOf(people)])
+  })
+}
+
+// ---- the record
+async function sendRecord({ invited: _, ...record }: Row, key: string): Promise<Outcome> {
+  return outcomeOf(await consultationApi.SaveYJHSForm(hazardToken(), record as Consultation, key))
 }
 
 /** Finds a new consultation on the server by its name and its time of creation. */
@@ -57,67 +92,62 @@ const find: FindSent<Row> = ({ data: { HSTIME, HSNAME } }) =>
     { sortedBy: ['HSTIME', HSTIME], keyOf: ({ YJHSID }) => YJHSID },
   )
 
+const createEmptyRecord = (): Consultation => ({
+  YJHSID: '',
+  CHATID: '',
+  HSNAME: '',
+  HSTIME: util.getDateStr(),
+  REMARKS: '',
+  STATUS: 0,
+  DISASTERNAME: '',
+  DISTRICTCODE: '',
+  DISTRICTNAME: '',
+  LOCATION: '',
+  LEADINGFACTORS: '',
+  LONGITUDE: null,
+  LATITUDE: null,
+})
+
 /** Creates the chat group first, then the record that refers to it. A retry continues after the step that succeeded. */
 export function createStoreForNewConsultation(): FormStore {
   const position = device
     .locate({ datum: 'wgs84' })
     .then((fix) => fix && { LONGITUDE: fix.longitude, LATITUDE: fix.latitude })
-  let key = ''
+  /** Makes the messaging service create the group only once. */
+  let groupKey = ''
   /**
-   * Store of the new consultation, once `reread` has found it on the server. Further saves then update this
-   * consultation instead of adding a second one.
+   * After the first save, `reread` finds the consultation on the server and sets this store. Further saves then update
+   * this consultation instead of adding a second one.
    */
-  let created: FormStore | undefined
+  let storeAfterFirstSave: FormStore | undefined
   return {
     draftKey: 'consultation:new',
     async open(id) {
-      key = id
-      const record = {
-        YJHSID: '',
-        CHATID: '',
-        HSNAME: '',
-        HSTIME: util.getDateStr(),
-        REMARKS: '',
-        STATUS: 0,
-        DISASTERNAME: '',
-        DISTRICTCODE: '',
-        DISTRICTNAME: '',
-        LOCATION: '',
-        LEADINGFACTORS: '',
-        LONGITUDE: null,
-        LATITUDE: null,
-      }
-      return { record: { ...record, invited: [] }, isNew: true, lateFields: [position] }
+      groupKey = id
+      return { record: { ...createEmptyRecord(), invited: [] }, isNew: true, lateFields: [position] }
     },
     async reread({ record = {} }) {
-      const hsId = created ? '' : await find({ data: record, at: '' })
-      if (hsId) created = createStoreForExistingConsultation(hsId, record.CHATID)
-      return created ? created.open('') : hsId === false ? { record: undefined, isNew: true } : undefined
+      if (!storeAfterFirstSave) {
+        const hsId = await find({ data: record, at: '' })
+        if (hsId === false) return { record: undefined, isNew: true }
+        if (!hsId) return undefined
+        storeAfterFirstSave = createStoreForExistingConsultation(hsId, record.CHATID)
+      }
+      return storeAfterFirstSave.open('')
     },
     async save(record, saving) {
-      if (created) return created.save(record, saving)
-      const { runStep, existingKey } = saving
+      if (storeAfterFirstSave) return storeAfterFirstSave.save(record, saving)
       const people = record.invited as Person[]
-      let failure: Outcome = notSentOutcome
-      const members = idsOf(people)
-      const group = await runStep('group', members, async (before?: { id: string; members: string[] }) => {
-        await createMessagingAccounts(people)
-        const result = await signInAndChangeGroup(async (client) => {
-          if (!before) {
-            const owner = String(session.user().userId)
-            return client.createGroup({ name: record.HSNAME.slice(0, 8), owner, members, key })
-          }
-          const removedIds = before.members.filter((id) => !members.includes(id))
-          const removed = removedIds.length ? await client.removeMembers(before.id, removedIds, '踢你！') : undefined
-          const added = removed?.ok === false ? removed : await client.addMembers(before.id, members)
-          return added.ok ? { ok: true, data: before.id } : added
-        })
-        if (result.ok) return { id: result.data, members }
-        failure = refusedOutcome(result.message)
+      let refusal = ''
+      const group = await saving.runStep('group', idsOf(people), async (earlier?: Group) => {
+        const result = await (earlier ? replaceMembers(earlier, people) : createGroup(record.HSNAME, people, groupKey))
+        if (result.ok) return { id: result.data, members: idsOf(people) }
+        refusal = result.message
+        return undefined
       })
-      if (!group) return failure
-      const sent = { ...record, YJHSID: existingKey, CHATID: group.id }
-      const outcome = await send(sent, existingKey)
+      if (!group) return refusedOutcome(refusal)
+      const sent = { ...record, YJHSID: saving.existingKey, CHATID: group.id }
+      const outcome = await sendRecord(sent, saving.existingKey)
       return outcome.ok ? { ...outcome, record: sent } : outcome
     },
     find,
@@ -130,24 +160,15 @@ export function createStoreForExistingConsultation(hsId: string, chatId: string)
     find,
     async open() {
       const reply = await consultationApi.GetListById(hazardToken(), hsId)
-      const record = reply?.Success ? reply.Result?.[0] : undefined
-      return (
-        reply &&
-        (record ? { record: { ...record, invited: [] } } : { refused: '没有查到会商。' + refusalReason(reply) })
-      )
+      if (!reply) return undefined
+      const record = reply.Success ? reply.Result?.[0] : undefined
+      if (!record) return { refused: '没有查到会商。' + refusalReason(reply) }
+      return { record: { ...record, invited: [] } }
     },
     async save(record) {
-      const outcome = await send(record, hsId)
+      const outcome = await sendRecord(record, hsId)
       if (!outcome.ok || hasConsultationEnded(record)) return outcome
-      const people = record.invited as Person[]
-      await createMessagingAccounts(people)
-      const added = await signInAndChangeGroup(async (client) => {
-        // Read the members again: some may have been removed since the page was opened.
-        const current = await client.members(chatId)
-        return current.ok
-          ? client.addMembers(chatId, [...current.data.map(({ userID }) => userID), ...idsOf(people)])
-          : current
-      })
+      const added = await addMembers(chatId, record.invited)
       return added.ok ? outcome : { ...refusedOutcome(added.message), isPartlySaved: true }
     },
   }
