@@ -2,28 +2,26 @@
 import { dutyApi } from '@/common/hazard/dutyApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { dayText, timeText } from '@/core/dates'
-import type { Route, Row } from '@/platform/types'
+import type { Row } from '@/platform/types'
 import { matchesSent, findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, type FormStore } from '@/record/form/store'
-import { date, multiline, opensPage, star, text, type FormTable } from '@/record/form/table'
+import { date, multiline, opensPage, star, text, type FormTable, type OpensRow } from '@/record/form/table'
 
-const joined = (rows: Row[], field: string) => rows.map((row) => row[field]).join(',')
-
-/** Row that opens a list to choose from. An empty choice changes nothing. */
-const chosen = (label: string, field: string, route: Route, name: string, more: (rows: Row[]) => Row = () => ({})) =>
+type ListRowOptions = Pick<OpensRow, 'route' | 'star' | 'removes'>
+/** Row that opens a list. `toFields` converts the chosen entries to fields of the log. An empty choice changes nothing. */
+const listRow = (label: string, field: string, options: ListRowOptions, toFields: (chosen: Row[]) => Row) =>
   opensPage(label, field, {
-    ...star,
-    route,
+    ...options,
     query: () => ({ type: field }),
     answer: { key: field },
-    take: (rows: Row[]) => (rows.length ? { [field]: joined(rows, name), ...more(rows) } : {}),
+    take: (chosen: Row[]) => (chosen.length ? toFields(chosen) : {}),
   })
-const person = (label: string, field: string, more?: (rows: Row[]) => Row) =>
-  chosen(label, field, 'pages/application/dutylog/dutyPeople', 'NAME', more)
 
-/** The telephone number for the log: that of the last chosen person who has one. */
-const telephone = (rows: Row[]): Row => {
-  const last = rows.findLast(({ TEL }) => TEL)
+const peopleList: ListRowOptions = { ...star, route: 'pages/application/dutylog/dutyPeople' }
+const joinNames = (people: Row[]): string => people.map(({ NAME }) => NAME).join(',')
+/** Returns the telephone number for the log: that of the last chosen person who has one. */
+function telephoneField(people: Row[]): Row {
+  const last = people.findLast(({ TEL }) => TEL)
   return last ? { DUTYTEL: last.TEL } : {}
 }
 
@@ -34,23 +32,33 @@ export const logForm: FormTable = {
     {
       title: '',
       rows: [
-        person('值班人', 'DUTYNAME', telephone),
+        listRow('值班人', 'DUTYNAME', peopleList, (people) => ({
+          DUTYNAME: joinNames(people),
+          ...telephoneField(people),
+        })),
         date('值班日期', 'DUTYDATE', { ...star, stamp: 'now', placeholder: '请选择' }),
         text('值班电话', 'DUTYTEL', { ...star, keyboard: 'tel' }),
         text('天气情况', 'WEATHER', star),
       ],
     },
-    { title: '交班记录', rows: [person('交班人', 'PERSONJJ'), person('接班人', 'PERSONJB')] },
+    {
+      title: '交班记录',
+      rows: [
+        listRow('交班人', 'PERSONJJ', peopleList, (people) => ({ PERSONJJ: joinNames(people) })),
+        listRow('接班人', 'PERSONJB', peopleList, (people) => ({ PERSONJB: joinNames(people) })),
+      ],
+    },
     { title: '值班情况记录', rows: [multiline('', 'DUTYRECORDS')] },
     { title: '应急处置工作记录', rows: [multiline('', 'RESULTS')] },
     {
       title: '日志接收',
       rows: [
-        {
-          ...chosen('接收单位', 'RBJS_text', 'pages/application/dutylog/dutyCity', 'F_AreaName'),
-          star: undefined,
-          removes: ['RBJS_text'],
-        },
+        listRow(
+          '接收单位',
+          'RBJS_text',
+          { route: 'pages/application/dutylog/dutyCity', removes: ['RBJS_text'] },
+          (regions) => ({ RBJS_text: regions.map(({ F_AreaName }) => F_AreaName).join(',') }),
+        ),
       ],
     },
   ],
@@ -74,21 +82,31 @@ export const logForm: FormTable = {
   },
 }
 
-const FIELDS = [
-  ...['DUTYNAME', 'LEADERDUTYDATE', 'DUTYDATE', 'DUTYTEL', 'DUTYENDDATE', 'WEATHER', 'DEVICEJCQK', 'PERSONJJ'],
-  ...['PERSONJB', 'RBJS', 'DUTYRECORDS', 'RESULTS', 'DUTYLEADER', 'DUTYLEADERDATE'],
-]
+const createEmptyLog = () => ({
+  DUTYNAME: '',
+  LEADERDUTYDATE: '',
+  DUTYDATE: timeText(),
+  DUTYTEL: '',
+  DUTYENDDATE: '',
+  WEATHER: '',
+  DEVICEJCQK: '',
+  PERSONJJ: '',
+  PERSONJB: '',
+  RBJS: '',
+  DUTYRECORDS: '',
+  RESULTS: '',
+  DUTYLEADER: '',
+  DUTYLEADERDATE: '',
+})
 
 export const storeForNewLog: FormStore = {
   draftKey: 'dutylog:new',
   appendOnly: 'many',
-  open: async () => ({
-    record: { ...Object.fromEntries(FIELDS.map((field) => [field, ''])), DUTYDATE: timeText() },
-    isNew: true,
-  }),
+  open: async () => ({ record: createEmptyLog(), isNew: true }),
   async save(record) {
-    const RBJS = record.RBJS_text || undefined
-    return outcomeOf(await dutyApi.saveZBRZ({ ...record, RBJS, RBJS_text: RBJS }))
+    // Without a receiver, leave out both fields.
+    const receiver = record.RBJS_text || undefined
+    return outcomeOf(await dutyApi.saveZBRZ({ ...record, RBJS: receiver, RBJS_text: receiver }))
   },
   find: ({ data: { DUTYNAME, DUTYDATE } }) =>
     findKeyInPages(
