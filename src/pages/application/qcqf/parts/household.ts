@@ -93,12 +93,21 @@ export const householdForm: FormTable = {
 const COPIED = {
   basic: ['UNIFIEDCODE', 'DISASTERNAME', 'DISASTERTYPE', 'PROVINCE'],
   plan: [
-    ...['TRIGGERFACTORS', 'MONITORRESPONSIBLE', 'MONITORRESPONSIBLETEL', 'ALARMSIGNAL', 'ALARMPEOPLE', 'ALARMTEL'],
+    'TRIGGERFACTORS',
+    'MONITORRESPONSIBLE',
+    'MONITORRESPONSIBLETEL',
+    'ALARMSIGNAL',
+    'ALARMPEOPLE',
+    'ALARMTEL',
     'EVACUATIONROUTES',
   ],
   work: [
-    ...['RISKUNIT', 'RISKUNITANDHEADER', 'RISKDUTYPHONE'],
-    ...['MEDICALCAREUNIT', 'MEDICALCAREUNITHEADER', 'MEDICALCAREDUTYPHONE'],
+    'RISKUNIT',
+    'RISKUNITANDHEADER',
+    'RISKDUTYPHONE',
+    'MEDICALCAREUNIT',
+    'MEDICALCAREUNITHEADER',
+    'MEDICALCAREDUTYPHONE',
   ],
 }
 /**
@@ -141,68 +150,76 @@ const inputOf = (card: Row): Row =>
   Object.fromEntries(Object.entries(card).filter(([field]) => !NOT_OWN.includes(field) && !/^AGE\d$/.test(field)))
 const toFormRecord = (saved: Row): Row => ({ ...saved, ...agesFromBirthDates(saved) })
 
+/** Reads all cards of a point. `undefined`: the cards could not be read. */
+async function readCards(UNIFIEDCODE: unknown): Promise<Row[] | undefined> {
+  const reply = await qcqfApi.getBZList(hazardToken(), { UNIFIEDCODE })
+  return reply?.Success ? (reply.Result ?? []) : undefined
+}
+
 export function createHouseholdStore(query: Query): FormStore {
   const { card, copied: prefilled } = cardAndCopiedFieldsFromQuery(query)
-  let GUID = query.type === 'news' ? '' : String(card.GUID ?? '')
-  let point = card.UNIFIEDCODE || prefilled.UNIFIEDCODE
-  /** The server version of the card. A save needs this version for the birth dates and for `UPDATETIME`. */
-  let latest: Row | undefined = parseRecord(query.data)
+  const GUID = query.type === 'news' ? '' : String(card.GUID ?? '')
+  const pointOf = (record: Row) => record.UNIFIEDCODE || prefilled.UNIFIEDCODE
+  /** The card as the server has last returned or accepted it. `undefined`: the server does not have the card yet. */
+  let serverVersion: Row | undefined = parseRecord(query.data)
   /** Unsaved input in the form of the documents. `undefined`: not known. */
   const unsaved: Row | undefined = parseRecord(query.unsaved)
-  /** Reads all cards of the point. `undefined`: the cards could not be read. */
-  async function readCards(UNIFIEDCODE: unknown): Promise<Row[] | undefined> {
-    const reply = await qcqfApi.getBZList(hazardToken(), { UNIFIEDCODE })
-    return reply?.Success ? (reply.Result ?? []) : undefined
-  }
+
   async function readExistingKeys(): Promise<Row | undefined> {
-    const existing = await readCards(point)
+    const existing = await readCards(pointOf(card))
     return existing && { [CARDS_BEFORE]: JSON.stringify(existing.map((one) => one.GUID)) }
   }
   return {
-    draftKey: query.type === 'detail' ? '' : `household:${GUID || point}`,
+    draftKey: query.type === 'detail' ? '' : `household:${GUID || pointOf(card)}`,
     // The list below this page still shows the card as it was before a save that has just ended.
     open: async (_, saved) => ({
       record: { ...card, ...saved, GUID },
       prefilled,
       key: GUID,
       isNew: !GUID,
-      lateFields: !GUID && point ? [readExistingKeys()] : [],
+      lateFields: !GUID && pointOf(card) ? [readExistingKeys()] : [],
     }),
-    async reread() {
-      const all = await readCards(point)
-      const current = all?.find((one) => one.GUID === GUID)
-      latest = current ?? latest
-      return all && { record: current && toFormRecord(current), isNew: !current }
+    async reread({ record = {} }) {
+      const cards = await readCards(pointOf(record))
+      if (!cards) return undefined
+      const current = cards.find((one) => one.GUID === record.GUID)
+      if (!current) return { isNew: true }
+      serverVersion = current
+      return { record: toFormRecord(current), isNew: false }
     },
     async save({ [CARDS_BEFORE]: _, ...record }, { opened, existingKey }) {
-      const documents = unsaved ? await readPointWithDocuments(record.UNIFIEDCODE) : ({} as Partial<PointDocuments>)
-      if (!documents) return notSentOutcome
-      if ('refused' in documents) return refusedOutcome(documents.refused)
-      const copied = copiedFrom(documents, unsaved)
+      let copied: Row = {}
+      if (unsaved) {
+        const documents = await readPointWithDocuments(record.UNIFIEDCODE)
+        if (!documents) return notSentOutcome
+        if ('refused' in documents) return refusedOutcome(documents.refused)
+        copied = copiedFrom(documents, unsaved)
+      }
       const sent: Row = {
         ...record,
         ...copied,
-        ...birthDatesFromAges(record, latest),
+        ...birthDatesFromAges(record, serverVersion),
         GUID: record.GUID || existingKey,
       }
       // `UPDATETIME` is an input field like the others: keep a colleague's date if the user has not changed it.
-      if (latest && record.UPDATETIME === opened.record?.UPDATETIME) sent.UPDATETIME = latest.UPDATETIME
+      if (serverVersion && record.UPDATETIME === opened.record?.UPDATETIME) sent.UPDATETIME = serverVersion.UPDATETIME
       const reply = await qcqfApi.saveBZMB(hazardToken(), sent)
       const outcome = outcomeOf(reply, ({ Result }) => {
         const key = Result?.resultdata?.GUID ?? sent.GUID
         return { keys: [key], record: { ...copied, GUID: key } }
       })
-      if (outcome.ok) [GUID, point] = [outcome.keys[0]!, sent.UNIFIEDCODE]
+      if (outcome.ok) serverVersion = sent
       return outcome
     },
     async find({ data }) {
-      const all = await readCards(data.UNIFIEDCODE)
-      if (!all) return undefined
-      const newCard = all.find(
+      const cards = await readCards(data.UNIFIEDCODE)
+      if (!cards) return undefined
+      const newCard = cards.find(
         (one) => !data[CARDS_BEFORE]?.includes(one.GUID) && matchesSent(toFormRecord(one), inputOf(data)),
       )
-      latest = newCard ?? latest
-      return newCard ? { key: String(newCard.GUID), record: toFormRecord(newCard) } : false
+      if (!newCard) return false
+      serverVersion = newCard
+      return { key: String(newCard.GUID), record: toFormRecord(newCard) }
     },
   }
 }
