@@ -10,6 +10,14 @@ export interface PendingRegistration {
   fullName: string
 }
 
+/** Functions that the registration form offers to the face check. */
+export interface RegistrationFormApi {
+  /** Reports the success, and opens the sign-in page. */
+  registered(account: string): void
+  /** Tells the user why the server has refused the registration. */
+  showRefusal(reason: string): void
+}
+
 export const REGISTERED_MESSAGE = '注册成功'
 
 /** The registration in memory. The copy on the phone is only read if the phone has closed the app meanwhile. */
