@@ -664,7 +664,12 @@ const Files = {
       const load = async () => void (rows = await readMediaRows(mediaKey.value))
       watch(mediaKey, load, { immediate: true })
       const nothing = () => undefined
-      registerFileList('', { assign: nothing, resume: nothing, waiting: () => rows.length, waitingOnline: () => [] })
+      registerFileList('', {
+        assign: nothing,
+        resume: nothing,
+        waitingCount: () => rows.length,
+        waitingUploads: () => [],
+      })
       photograph = async (photo) => {
         const media = { ...(await files.keep(photo, 'media')), fileName: photo.name }
         await database.batch([
@@ -685,7 +690,7 @@ const Files = {
     } else {
       const { groups, load, add, remove, assign, pendingFiles, resume } = useAttachments(() => noteFileChange())
       watch(mediaKey, (recordKey) => load(recordKey), { immediate: true })
-      const list = { resume, waiting: () => pendingFiles().length, waitingOnline: pendingFiles }
+      const list = { resume, waitingCount: () => pendingFiles().length, waitingUploads: pendingFiles }
       registerFileList('', { ...list, assign: (keys, only) => void assign(keys, { only }) })
       photograph = (photo) => add('n', [photo])
       waitingPhotos = () => pendingFiles().map(({ name }) => name)

@@ -15,7 +15,7 @@
 import { session } from '@/common/script/session'
 import { fileLocation } from '@/components/m-video/localMedia'
 import type { DraftInput } from './applyDraft'
-import type { Waiting } from './files'
+import type { WaitingFile } from './fileLists'
 import { emptyProgress } from './saving'
 
 /**
@@ -28,7 +28,7 @@ export interface Draft extends DraftInput {
   /** Time of the last input. */
   at?: string
   /** Files that were added online and wait for the save of their record. */
-  files?: Waiting[]
+  files?: WaitingFile[]
   /** Paths of the draft's photos in the phone's media table. They stay valid when the record key changes. */
   here?: string[]
   /** The part of the draft that is a deferred save. */

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { PendingAttachment } from '@/components/m-video/attachments'
 import type { Row } from '@/platform/types'
 import { createDraftPhotos } from './draftPhotos'
-import type { createFormFiles } from './files'
+import type { FileLists } from './fileLists'
 
 /** The table of photos on the phone. `undefined`: it can't be read. */
 const phone = vi.hoisted(() => ({ rows: undefined as Row[] | undefined }))
@@ -15,9 +15,9 @@ vi.mock('@/components/m-video/localMedia', () => ({
 
 test("if the phone database can't be read when a form goes online, the draft keeps its photos until the form shows them", async () => {
   const shown: PendingAttachment[] = []
-  const files = { waitingOnline: () => shown, resume: (added: PendingAttachment[]) => shown.push(...added) }
+  const fileLists = { waitingUploads: () => shown, resume: (added: PendingAttachment[]) => shown.push(...added) }
   const photos = createDraftPhotos({
-    files: files as unknown as ReturnType<typeof createFormFiles>,
+    fileLists: fileLists as unknown as FileLists,
     onPhone: () => false,
     recordKey: () => 'x',
   })

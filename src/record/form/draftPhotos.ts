@@ -7,22 +7,22 @@ import {
   findUnsentFiles,
   toPendingAttachment,
 } from '@/components/m-video/localMedia'
-import type { createFormFiles, Waiting } from './files'
+import type { FileLists, WaitingFile } from './fileLists'
 
 interface Context {
-  files: ReturnType<typeof createFormFiles>
+  fileLists: FileLists
   /** Whether the files of the open record are stored in the phone's media table. */
   onPhone(): boolean
   recordKey(): string
 }
-export function createDraftPhotos({ files, onPhone, recordKey }: Context) {
+export function createDraftPhotos({ fileLists, onPhone, recordKey }: Context) {
   /** Paths of the draft's photos that are in the phone's media table. */
   let localPaths: string[] = []
   /** Whether the form does not show the photos of the draft, because the phone database could not be read. */
   let areUnread = false
   return {
     /** Returns the photos as the draft stores them. */
-    current: () => ({ files: files.waitingOnline(), here: localPaths }),
+    current: () => ({ files: fileLists.waitingUploads(), here: localPaths }),
     setLocal: (paths: string[]) => void (localPaths = paths),
     noteChange(paths: string[], isAdded: boolean) {
       localPaths = [...localPaths.filter((path) => !paths.includes(path)), ...(isAdded ? paths : [])]
@@ -30,14 +30,14 @@ export function createDraftPhotos({ files, onPhone, recordKey }: Context) {
     /**
      * Moves the photos to where the form needs them now. `waiting`: files that were waiting for an upload until now.
      */
-    async move(waiting: Waiting[] = []): Promise<void> {
+    async move(waiting: WaitingFile[] = []): Promise<void> {
       // Remove duplicates: on a full phone, a photo can be both in the media table and in the list of pending uploads.
       if (onPhone()) localPaths = [...new Set([...localPaths, ...waiting.map(fileLocation)])]
       const found = await findUnsentFiles(localPaths)
       areUnread = !found
       const rows = found ?? []
       if (onPhone()) await assignFilesToRecord(rows, waiting, recordKey())
-      else files.resume([...waiting, ...rows.map(toPendingAttachment)])
+      else fileLists.resume([...waiting, ...rows.map(toPendingAttachment)])
     },
     /**
      * Online, deletes the rows of the media table after the draft was written: the draft now lists the photos itself.

@@ -4,7 +4,8 @@
  * - formRecord.ts holds the record that the user edits, and checks the input.
  * - draftInput.ts knows which input is not saved yet, and restores such input from a draft.
  * - engine.ts (this file) connects the record with its store. saving.ts has the steps of a save.
- * - useRecordForm.ts adds what needs a page: the draft (useDraft.ts), the files (files.ts), and the change of stores.
+ * - useRecordForm.ts adds what needs a page: the draft (useDraft.ts), the files (fileLists.ts, photoFields.ts), and the
+ *   change of stores.
  * - useFormPage.ts handles the buttons of a page with one form. outcomeMessages.ts tells the user why a save failed.
  * A form table (table.ts) says what the form shows, and a store (store.ts) where its record is read and saved.
  */

@@ -1,10 +1,13 @@
 /*
- * What happens to the drafts of a record when the user opens the record again:
- * - If the server already has the input of a draft, the draft is deleted.
- * - If the draft is a deferred save, or if its save has just failed (`runningSaves.ts`), it is restored without a
- *   question.
- * - Otherwise the app asks the user, and asks again before it deletes anything. If they don't want the draft, its input
- *   and its photos are deleted. A deferred save within the draft is restored. The photos of the record itself stay.
+ * What happens to the drafts of a record when the user opens the record again. `decide` returns the decision, and
+ * `restoreDrafts` carries it out:
+ * - 'restore': the user wants the draft. The app doesn't ask if the draft is a deferred save, or if its save has just
+ *   failed (`runningSaves.ts`).
+ * - 'restore deferred save': the user doesn't want the draft, but it contains a deferred save. Only later input and its
+ *   photos are deleted.
+ * - 'delete': the user doesn't want the draft, or the server already has its input. Its photos are deleted, too, but
+ *   the photos of the record itself stay.
+ * - 'keep': the user has closed the page without an answer.
  */
 import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
 import { fileLocation, findUnsentFiles } from '@/components/m-video/localMedia'
@@ -13,7 +16,7 @@ import type { Page } from '@/platform/types'
 import type { ChooseValues } from './applyDraft'
 import { withoutLaterInput, isDeferredSave, mergeDrafts, photoPathsOf, type Draft } from './draft'
 import type { Form } from './engine'
-import type { createFormFiles } from './files'
+import type { PhotoFields } from './photoFields'
 import { askOnceToRestore, type DraftSummary } from './restoreQuestion'
 import { emptyProgress, findArrivedAttempt, isUnconfirmed, keyOfFoundRecord } from './saving'
 import type { FormStore } from './store'
@@ -24,57 +27,75 @@ interface Context {
   page: Page
   table: FormTable
   form: Form
-  files: ReturnType<typeof createFormFiles>
+  photoFields: PhotoFields
   store(): FormStore
   /** Asks the user which values to keep if a colleague has changed the same fields. */
   choose: ChooseValues
 }
+type Decision = 'restore' | 'restore deferred save' | 'delete' | 'keep'
+/** `draft`: the restored draft, if there was one. `storageKeys`: the stored drafts from which it was merged. */
+interface Restored {
+  draft?: Draft
+  storageKeys: string[]
+}
 
-export function createDraftRestorer({ page, table, form, files, store, choose }: Context) {
+export function createDraftRestorer({ page, table, form, photoFields, store, choose }: Context) {
   const { record, state, opened } = form
   const summaryOf = (draft: Draft): DraftSummary => ({
     name: recordName(table, { ...record, ...draft.first, ...draft.fields }),
     at: draft.at,
     unconfirmed: isUnconfirmed(draft.achieved ?? emptyProgress()),
-    photos: photoPathsOf(draft).length > 0 || files.hasPhotos(draft.fields),
+    photos: photoPathsOf(draft).length > 0 || photoFields.hasPhotos(draft.fields),
   })
 
-  /**
-   * Merges these drafts into one and restores it, if necessary after asking the user. `unsentPhotos`: paths of the
-   * drafts' photos that have not been uploaded since. `questionNumber`: see `askOnceToRestore`. 'delete': the server has
-   * the input, or the user doesn't want it. `undefined`: the user has not answered, or the record did not load.
-   */
-  async function mergeAndRestore(
-    drafts: StoredDraft[],
-    unsentPhotos: string[],
-    questionNumber: number,
-  ): Promise<Draft | 'delete' | undefined> {
-    const merged = drafts.map(({ draft }) => draft).reduce(mergeDrafts)
-    const draft = { ...merged, here: unsentPhotos.filter((path) => merged.here?.includes(path)) }
+  // ---- deciding
+  /** Returns the drafts that are merged into one draft, for each record. */
+  function groupByRecord(drafts: StoredDraft[]): StoredDraft[][] {
+    // Each draft of a new record is a record of its own.
+    if (opened.value.isNew) return drafts.map((one) => [one])
+    // In a merge, later drafts override earlier ones. Put deferred saves first, so that typed input overrides them.
+    const isDeferred = ({ draft }: StoredDraft) => isDeferredSave(draft)
+    return [[...drafts.filter(isDeferred), ...drafts.filter((one) => !isDeferred(one))]]
+  }
+  /** Whether the server already has the draft's input: the draft would change nothing in the record. */
+  function isAlreadySaved(draft: Draft): boolean {
     const hasLaterInput = !!draft.saved && !isDeferredSave(draft)
     const hasSavedSteps = Object.keys(draft.achieved?.steps ?? {}).length > 0
-    // If the draft would change nothing in the record, the server already has its input.
-    if (!photoPathsOf(draft).length && !hasLaterInput && !hasSavedSteps && !form.wouldChangeRecord(draft))
-      return 'delete'
+    return !photoPathsOf(draft).length && !hasLaterInput && !hasSavedSteps && !form.wouldChangeRecord(draft)
+  }
+  /** Returns what happens to a draft, and changes nothing itself. `questionNumber`: see `askOnceToRestore`. */
+  async function decide(draft: Draft, questionNumber: number): Promise<Decision> {
+    if (isAlreadySaved(draft)) return 'delete'
+    if (isDeferredSave(draft)) return 'restore'
+    const isWanted = await askOnceToRestore(page, questionNumber, summaryOf(draft))
+    if (isWanted === undefined) return 'keep'
+    if (isWanted) return 'restore'
+    return draft.saved ? 'restore deferred save' : 'delete'
+  }
 
-    const isWanted = isDeferredSave(draft) || (await askOnceToRestore(page, questionNumber, summaryOf(draft)))
-    if (isWanted === undefined) return undefined
-    const toRestore = isWanted ? draft : withoutLaterInput(draft)
-    if (!toRestore) return 'delete'
-    if (!isWanted) await deleteDraftPhotos(draft, draft.saved)
+  // ---- carrying out the decision
+  /**
+   * Restores the draft that was merged from these stored drafts. `undefined`: the record did not load, or the user has
+   * closed the page.
+   */
+  async function restore(draft: Draft, drafts: StoredDraft[], id = draft.id): Promise<Restored | undefined> {
     // If an earlier draft was discarded, the form still has the record key of that draft.
-    if (opened.value.isNew && draft.id && draft.id !== form.keyIfNew()) await form.load(draft.id)
-    if (state.value !== 'ready') return undefined
-    return (await form.restore(toRestore, choose)) ? toRestore : undefined
+    if (opened.value.isNew && id && id !== form.keyIfNew()) await form.load(id)
+    if (state.value !== 'ready' || !(await form.restore(draft, choose))) return undefined
+    return { draft, storageKeys: drafts.map(({ storageKey }) => storageKey) }
+  }
+  async function deleteWithPhotos(stored: StoredDraft): Promise<void> {
+    await photoFields.deletePhotos(stored.draft.fields)
+    await deleteStoredDraft(stored)
   }
 
   return {
     /**
-     * Restores one draft of the open record, and deletes the drafts before it. Returns the restored draft and the
-     * storage keys of its parts. `undefined`: the user has not answered, or the record did not load. Then the drafts
-     * stay. This can load a new record again, under the record key of its draft.
+     * Restores one draft of the open record, and deletes the drafts before it. `undefined`: the user has not answered,
+     * or the record did not load. Then the drafts stay. This can load a new record again, under the record key of its
+     * draft.
      */
-    async restoreDrafts(drafts: StoredDraft[]): Promise<{ draft?: Draft; storageKeys: string[] } | undefined> {
+    async restoreDrafts(drafts: StoredDraft[]): Promise<Restored | undefined> {
       if (!drafts.length) return { storageKeys: [] }
       const unsentFiles = await findUnsentFiles(drafts.flatMap(({ draft }) => draft.here ?? []))
       if (!unsentFiles) {
@@ -84,22 +105,20 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
         return undefined
       }
       const unsentPhotos = unsentFiles.map(fileLocation)
-      // In a merge, later drafts override earlier ones. Put deferred saves first, so that typed input overrides them.
-      const isDeferred = ({ draft }: StoredDraft) => isDeferredSave(draft)
-      const deferredFirst = [...drafts.filter(isDeferred), ...drafts.filter((one) => !isDeferred(one))]
-      // For new records, each draft is a record of its own, so ask about each draft separately. All drafts of an
-      // existing record are merged.
-      const groups = opened.value.isNew ? drafts.map((one) => [one]) : [deferredFirst]
-      for (const [n, group] of groups.entries()) {
-        const draft = await mergeAndRestore(group, unsentPhotos, n)
-        if (!draft) return undefined
-        if (draft !== 'delete') return { draft, storageKeys: group.map(({ storageKey }) => storageKey) }
-        await Promise.all(
-          group.map(async (stored) => {
-            await files.deletePhotos(stored.draft.fields)
-            await deleteStoredDraft(stored)
-          }),
-        )
+      for (const [n, group] of groupByRecord(drafts).entries()) {
+        const merged = group.map(({ draft }) => draft).reduce(mergeDrafts)
+        const draft = { ...merged, here: unsentPhotos.filter((path) => merged.here?.includes(path)) }
+        switch (await decide(draft, n)) {
+          case 'keep':
+            return undefined
+          case 'restore':
+            return restore(draft, group)
+          case 'restore deferred save':
+            await deleteDraftPhotos(draft, draft.saved)
+            return restore(withoutLaterInput(draft)!, group, draft.id)
+          case 'delete':
+            await Promise.all(group.map(deleteWithPhotos))
+        }
       }
       // Take a new record key. The form still has the key of the draft that the user has just discarded, and a record
       // on the server may have the same key.
@@ -110,7 +129,7 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
     /** Returns the drafts of new records whose save has created this record, although the response was lost. */
     async findDraftsThatCreatedRecord(ofNewRecords: StoredDraft[], known: StoredDraft[]): Promise<StoredDraft[]> {
       const values = Object.values(opened.value.record ?? {})
-      const isThis = async ({ storageKey, draft }: StoredDraft) => {
+      const hasCreatedRecord = async ({ storageKey, draft }: StoredDraft) => {
         if (known.some((one) => one.storageKey === storageKey)) return false
         const { tries } = draft.achieved ?? emptyProgress()
         if (!tries.length) return false
@@ -118,7 +137,7 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
         const arrived = await findArrivedAttempt(tries, store().find)
         return !!arrived && values.includes(keyOfFoundRecord(arrived.found))
       }
-      const matches = await Promise.all(ofNewRecords.map(isThis))
+      const matches = await Promise.all(ofNewRecords.map(hasCreatedRecord))
       return ofNewRecords.filter((_, n) => matches[n])
     },
 

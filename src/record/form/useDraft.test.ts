@@ -10,7 +10,8 @@ import { watch } from 'vue'
 import type { PendingAttachment } from '@/components/m-video/attachments'
 import type { Page, PageRef, Row } from '@/platform/types'
 import { createForm } from './engine'
-import { createFormFiles } from './files'
+import { createFileLists } from './fileLists'
+import { createPhotoFields } from './photoFields'
 import type { ConflictChoice, Decisions } from '../choices'
 import { outcomeOf, refusedOutcome, type FormStore, type OpenedForm, type Outcome } from './store'
 import { trackSave } from './runningSaves'
@@ -60,6 +61,10 @@ vi.mock('@/platform/kept', () => {
   return { kept, createAutosave }
 })
 
+const createFiles = (table: FormTable, record: Row) => ({
+  fileLists: createFileLists(),
+  photoFields: createPhotoFields(table, record),
+})
 const table: FormTable = { name: 'report', sections: [{ title: '', rows: [text('名称', 'NAME')] }], checks: [] }
 type Ends = 'well' | 'request lost' | 'response lost' | 'refused'
 type Step =
@@ -128,8 +133,8 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
       return 'ok'
     }
     const page = { ref: { route: 'x', alive: true }, dialog, loading: () => () => {} } as unknown as Page
-    const files = createFormFiles(table, form.record)
-    const formDraft = useDraft({ page, table, form, files, store: () => store, onPhone: () => false })
+    const files = createFiles(table, form.record)
+    const formDraft = useDraft({ page, table, form, ...files, store: () => store, onPhone: () => false })
     watch(
       formDraft.choosing,
       (choosing) => expect(choosing, 'there is no conflict without a colleague').toBeUndefined(),
@@ -264,12 +269,12 @@ test('if a new record contains only a photo, the app asks whether to restore its
       save: async () => refusedOutcome('no'),
     }
     const form = createForm(table, store)
-    const files = createFormFiles(table, form.record)
+    const files = createFiles(table, form.record)
     const page = { ref: { route: 'x', alive: true }, dialog } as unknown as Page
-    const formDraft = useDraft({ page, table, form, files, store: () => store, onPhone: () => true })
+    const formDraft = useDraft({ page, table, form, ...files, store: () => store, onPhone: () => true })
     await formDraft.load()
-    const waiting = () => photos.get(form.keyIfNew())?.length ?? 0
-    files.lists.set('', { waiting, waitingOnline: () => [], assign: () => {}, resume: () => {} })
+    const waitingCount = () => photos.get(form.keyIfNew())?.length ?? 0
+    files.fileLists.register('', { waitingCount, waitingUploads: () => [], assign: () => {}, resume: () => {} })
     return { id: form.keyIfNew(), formDraft }
   }
   const { id, formDraft } = await open()
@@ -302,12 +307,12 @@ async function openRecord(answers: string[] = [], onPhone = false, found?: Opene
   }
   const form = createForm(whole, store)
   const page = { ref: { route: 'x', alive: true }, dialog } as unknown as Page
-  const files = createFormFiles(whole, form.record)
+  const files = createFiles(whole, form.record)
   const pendingFiles: PendingAttachment[] = []
-  const list = { waiting: () => pendingFiles.length, waitingOnline: () => pendingFiles, assign: () => {} }
-  files.lists.set('', { ...list, resume: (files) => void pendingFiles.push(...files) })
+  const list = { waitingCount: () => pendingFiles.length, waitingUploads: () => pendingFiles, assign: () => {} }
+  files.fileLists.register('', { ...list, resume: (files) => void pendingFiles.push(...files) })
   const place = { onPhone }
-  const formDraft = useDraft({ page, table: whole, form, files, store: () => store, onPhone: () => place.onPhone })
+  const formDraft = useDraft({ page, table: whole, form, ...files, store: () => store, onPhone: () => place.onPhone })
   const theirs = (now?: { choices: ConflictChoice[] }) =>
     Object.fromEntries((now?.choices ?? []).map(({ id }) => [id, 'theirs']))
   watch(formDraft.choosing, (now) => now?.answer(theirs(now) as Decisions), { flush: 'sync' })
@@ -447,8 +452,8 @@ test('if a form notices only after opening that another page is still saving its
   }
   const form = createForm(whole, store)
   const page = { ref: { route: 'x', alive: true }, loading: () => () => {} } as unknown as Page
-  const files = createFormFiles(whole, form.record)
-  const formDraft = useDraft({ page, table: whole, form, files, store: () => store, onPhone: () => false })
+  const files = createFiles(whole, form.record)
+  const formDraft = useDraft({ page, table: whole, form, ...files, store: () => store, onPhone: () => false })
   await formDraft.load()
   expect(form.record).toMatchObject({ NAME: 'saved', TEAM: 'typed' })
 })
@@ -469,8 +474,8 @@ test('if a restored record gets a new record key, other pages still notice that 
   const timed: FormTable = { ...table, sections: [{ title: '', rows }], timeField: 'TIME' }
   const form = createForm(timed, store)
   const page = { ref: { route: 'x', alive: true }, dialog: async () => 'ok' } as unknown as Page
-  const files = createFormFiles(timed, form.record)
-  const formDraft = useDraft({ page, table: timed, form, files, store: () => store, onPhone: () => false })
+  const files = createFiles(timed, form.record)
+  const formDraft = useDraft({ page, table: timed, form, ...files, store: () => store, onPhone: () => false })
   await formDraft.load()
   await form.save({ storeProgress: formDraft.writeDraft, askIsOfToday: async () => true })
   expect(form.keyIfNew()).not.toBe('old')

@@ -43,9 +43,10 @@ import {
 import { createDraftPhotos } from './draftPhotos'
 import { createDraftWriter } from './draftWriter'
 import type { Form } from './engine'
-import type { createFormFiles, Waiting } from './files'
+import type { FileLists, WaitingFile } from './fileLists'
 import { keepInputWithPage } from './keepInputWithPage'
 import { createOtherDrafts } from './otherDrafts'
+import type { PhotoFields } from './photoFields'
 import { createDraftRestorer } from './restoreDrafts'
 import { forgetRestoreAnswers } from './restoreQuestion'
 import { isSavedElsewhere, isSaving, waitForSaves } from './runningSaves'
@@ -78,7 +79,8 @@ interface FormContext {
   page: Page
   table: FormTable
   form: Form
-  files: ReturnType<typeof createFormFiles>
+  fileLists: FileLists
+  photoFields: PhotoFields
   store(): FormStore
   /** Whether the files of this record are stored on the phone, in its media table. */
   onPhone(): boolean
@@ -87,13 +89,13 @@ interface FormContext {
 }
 
 export function useDraft(
-  { page, table, form, files, store, onPhone, onLoaded }: FormContext,
+  { page, table, form, fileLists, photoFields, store, onPhone, onLoaded }: FormContext,
   options: DraftOptions = {},
 ) {
   const { record, opened } = form
   const formName = table.name ?? page.ref.route
   const hasDrafts = table.drafts !== 'returned' && !!store().draftKey
-  const photos = createDraftPhotos({ files, onPhone, recordKey: () => opened.value.key! })
+  const photos = createDraftPhotos({ fileLists, onPhone, recordKey: () => opened.value.key! })
   /** Key under which the file lists of the form find the record's files. '': the files are not ready yet. */
   const mediaKey = ref('')
 
@@ -213,7 +215,7 @@ export function useDraft(
 
   // ---- opening a record
   const { choosing, choose } = useConflictDialog(table, page.ref)
-  const restorer = createDraftRestorer({ page, table, form, files, store, choose })
+  const restorer = createDraftRestorer({ page, table, form, photoFields, store, choose })
   /** Resolves when the latest `load` has ended. `startNextRecord` does not change this. */
   let loading: Promise<void> = Promise.resolve()
   /** Resolves when the drafts that were found are restored, with their photos. */
@@ -328,7 +330,7 @@ export function useDraft(
      * Moves the draft and its files after the form has changed to another store. `waiting`: files that were waiting for
      * an upload in the previous store.
      */
-    async moveToStore(waiting: Waiting[]) {
+    async moveToStore(waiting: WaitingFile[]) {
       await writer?.moveTo(draftKeys()[0], keyOfNewRecord())
       // Clear the key, so that the file list of the new store reads the files only after they are moved.
       mediaKey.value = ''
@@ -356,7 +358,7 @@ export function useDraft(
       form.showProblems(undefined)
       phase = 'stopped'
       await writeDraft()
-      await files.deletePhotos(record)
+      await photoFields.deletePhotos(record)
       await deleteDraftPhotos(photos.current(), deferredSave)
     },
     /** Stores input in the draft again, for a form that stays open after its save. */

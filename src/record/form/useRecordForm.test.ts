@@ -206,7 +206,7 @@ test('if a new record could not load after its draft was discarded, a photo is k
   open.mockImplementationOnce(async (GUID) => ({ record: { GUID, NAME: '' }, isNew: true }))
   const form = useRecordForm(table, { draftKey: 'new', open, save: async () => refusedOutcome() })
   const photo = { kept: 'photo', name: 'photo', ext: 'jpg', node: '' }
-  form.registerFileList('', { assign() {}, waiting: () => 1, waitingOnline: () => [photo], resume() {} })
+  form.registerFileList('', { assign() {}, waitingCount: () => 1, waitingUploads: () => [photo], resume() {} })
   await Promise.all([form.load(), vi.advanceTimersByTimeAsync(10)])
   expect(form.state.value).toBe('failed')
   await Promise.all([form.noteFileChange(), vi.advanceTimersByTimeAsync(10)])

@@ -22,9 +22,10 @@ import type { Row } from '@/platform/types'
 import { reloadObstacles } from '@/platform/update'
 import { selectStore } from '../store'
 import { createForm, type Form } from './engine'
-import { createFormFiles, type FormFileList } from './files'
+import { createFileLists } from './fileLists'
 import type { FormOptions } from './formRecord'
 import { correctPromise } from './outcomeMessages'
+import { createPhotoFields } from './photoFields'
 import { draftTimeText } from './restoreQuestion'
 import {
   refusedOutcome,
@@ -93,9 +94,10 @@ export function useRecordForm(
   updateMessages()
   /** Whether the form reads the record from the phone, and stores its files there. */
   const onPhone = () => !!opened.value.onPhone
-  const files = createFormFiles(table, record)
+  const fileLists = createFileLists()
+  const photoFields = createPhotoFields(table, record)
   const draft = useDraft(
-    { page, table, form, files, store: () => store, onPhone, onLoaded: updateMessages },
+    { page, table, form, fileLists, photoFields, store: () => store, onPhone, onLoaded: updateMessages },
     { draftKeys, onPhoneFilesChanged },
   )
   let runningSave: Promise<Outcome> | undefined
@@ -120,10 +122,10 @@ export function useRecordForm(
     !staysAsDraft() &&
     (draft.hasDeferredSave()
       ? draft.hasInputSinceDeferredSave()
-      : hasInput() || ((!onPhone() || !!opened.value.isNew) && (files.waiting() > 0 || pendingWork.size > 0)))
+      : hasInput() || ((!onPhone() || !!opened.value.isNew) && (fileLists.waitingCount() > 0 || pendingWork.size > 0)))
   /** Whether leaving the form would lose photos. */
   const hasUnsavedPhotos = () =>
-    pendingWork.size > 0 || draft.hasPhotosSinceDeferredSave() || files.hasPhotos(form.unsavedFields())
+    pendingWork.size > 0 || draft.hasPhotosSinceDeferredSave() || photoFields.hasPhotos(form.unsavedFields())
   /** Whether a reload of the app would lose input: the phone has not stored it yet, or has no room for it. */
   const hasUnstoredInput = () =>
     pendingWork.size > 0 || ((draft.isOpening() || draft.isStorageFull()) && hasUnsavedInput())
@@ -187,7 +189,7 @@ export function useRecordForm(
     // A photo that the phone is still preparing or copying could not be moved to the other store. The user may add
     // another one meanwhile.
     while (pendingWork.size) await Promise.all(pendingWork)
-    const waitingFiles = files.waitingOnline()
+    const waitingFiles = fileLists.waitingUploads()
     const isOpen = state.value === 'ready'
     if (!isOpen) form.setStore(nextStore)
     // A form whose page was closed keeps its store: no component could take over its files.
@@ -213,7 +215,7 @@ export function useRecordForm(
   /** Whether this form has ever saved a record. */
   let wasSaved = false
   /** Whether the form was saved and nothing has changed since. */
-  const isSaved = () => wasSaved && !hasInput() && (onPhone() || !files.waiting())
+  const isSaved = () => wasSaved && !hasInput() && (onPhone() || !fileLists.waitingCount())
 
   async function saveInSteps(wrapStore?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
     const outcome = (await waitAndCheck()) ?? (await send(wrapStore))
@@ -269,22 +271,25 @@ export function useRecordForm(
       save: async (...args) => (signedInUserId() === userId ? saveMethod.save(...args) : notSentOutcome),
     }
     return save({
-      saveMethod: store.photoTarget ? files.withoutPhotos(onlyForThisUser) : onlyForThisUser,
+      saveMethod: store.photoTarget ? photoFields.withoutPhotos(onlyForThisUser) : onlyForThisUser,
       storeProgress: draft.writeDraft,
       confirmSecondRecord: async () => (await page.dialog(SECOND_RECORD_QUESTION)) === 'ok',
       askIsOfToday,
-      fileNames: files.fileNames,
-      onSeparated: (key, names) => files.moveSentFiles(store.photoTarget, key, names),
+      fileNames: () => [...fileLists.uploadNames(), ...photoFields.paths()],
+      onSeparated(earlierKey, names) {
+        fileLists.assignEarlierFiles(earlierKey, names)
+        return photoFields.uploadEarlierPhotos(store.photoTarget, earlierKey, names)
+      },
     })
   }
   /** Passes the files to the saved record, and deletes the draft. `saved`: fields as the store has saved them. */
   async function finish(recordKeys: string[], saved?: Row): Promise<void> {
-    await files.sendPhotos(store.photoTarget, recordKeys)
+    await photoFields.upload(store.photoTarget, recordKeys[0])
     store.onSaved?.()
     wasSaved = true
     // Assign the files to their record before the draft is deleted, because the draft contains them. Don't await
     // anything in between: `assign` soon empties the list of these files, and `finishDraft` still needs it.
-    storingFiles = files.assign(recordKeys, { ...record, ...saved })
+    storingFiles = fileLists.assign(recordKeys, { ...record, ...saved })
     // Keep the input if the form passes its record to another page: the user may return to correct it.
     if (returnsRecord) return
     // Don't wait for the draft to be deleted: `finishDraft` stops storing input at once.
@@ -363,7 +368,7 @@ export function useRecordForm(
     },
     waitForPendingWork: () => Promise.all(pendingWork),
     /** Registers a list of files. The component that shows the list calls this. */
-    registerFileList: (keyField: string, list: FormFileList) => void files.lists.set(keyField, list),
+    registerFileList: fileLists.register,
   }
   provide(FORM, recordForm)
   provide(INPUT_WARNINGS_INJECTION_KEY, form.inputWarnings)
