@@ -65,9 +65,7 @@ it.each<[string, Row, boolean]>([
   ],
 ])('%s', async (_, serverVersion, isSame) => {
   server.record = serverVersion
-  expect(await findSaved(kindByName('滑坡')!, sent)).toEqual(
-    isSame ? { key: 'k', record: serverVersion } : { key: '', taken: true },
-  )
+  expect(await findSaved(kindByName('滑坡')!, sent)).toEqual(isSame ? { key: 'k', record: serverVersion } : 'codeTaken')
 })
 
 it.each([

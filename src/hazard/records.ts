@@ -13,7 +13,7 @@ import { session } from '@/common/script/session'
 import type { HazardResult, SaveResult } from '@/common/types'
 import { readNonZeroPosition } from '@/core/mapSymbols'
 import type { Survey } from '@/core/records'
-import { notSentOutcome, outcomeOf, stoppedOutcome, type Outcome } from '@/record/form/store'
+import { notSentOutcome, outcomeOf, stoppedOutcome, type Outcome, type SearchResult } from '@/record/form/store'
 import type { HazardKind } from './kinds'
 
 /** Identifies a survey record by its data source (`SJLY`), its key in that source, and the code of its point. */
@@ -22,7 +22,7 @@ export interface RecordSource {
   sjlyid?: string
   UNIFIEDCODE?: string
 }
-export interface FoundRecord {
+export interface ReadSurvey {
   /** `undefined`: the point has no such record yet, or the server refused to return it. */
   record?: Survey
   /** Key of the record's files. */
@@ -88,7 +88,7 @@ export function serverKeyOf(record: Survey): string {
 }
 
 /** Reads a survey record from the server. `undefined`: no response. */
-export async function readSurveyFromServer(kind: HazardKind, source: RecordSource): Promise<FoundRecord | undefined> {
+export async function readSurveyFromServer(kind: HazardKind, source: RecordSource): Promise<ReadSurvey | undefined> {
   const { key, read } = families[recordFamilyOf(source.sjly)]
   const { reply, record } = await read(kind, hazardToken(), { sjly: '', sjlyid: '', UNIFIEDCODE: '', ...source })
   if (!reply) return undefined
@@ -119,23 +119,24 @@ export function isSameSurveyAsSent(serverVersion: Survey, sent: Survey): boolean
 
 /**
  * Looks on the server for a survey that this phone has sent as a new record. Its save may have got no response, or a
- * response without the key. `key`: '' if the server doesn't have the survey. `taken`: another point has the same code.
- * `undefined`: no response to this request, or the server refused to return the survey. `isSame`: recognises the survey.
+ * response without the key. 'codeTaken': another point has the same code. 'noResponse': also if the server refused to
+ * return the survey. `isSame`: recognises the survey.
  */
 export async function findOwnSurveyOnServer(
   kind: HazardKind,
   record: Survey,
   isSame = isSameSurveyAsSent,
-): Promise<{ key: string; record?: Survey; taken?: true } | undefined> {
+): Promise<SearchResult<{ key: string; record: Survey }> | 'codeTaken'> {
   const { UNIFIEDCODE } = record
   const reply = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), UNIFIEDCODE)
-  if (!reply) return undefined
+  if (!reply) return 'noResponse'
   const listed = reply.Result?.resultdata
-  if (!listed) return { key: '' }
+  if (!listed) return 'absent'
   const found = await readSurveyFromServer(kind, { sjly: text(listed.SJLY), sjlyid: text(listed.SJLYID), UNIFIEDCODE })
-  if (!found || found.refused) return undefined
+  if (!found || found.refused) return 'noResponse'
   const { record: serverVersion, mediaKey: key } = found
-  return serverVersion && isSame(serverVersion, record) ? { key, record: serverVersion } : { key: '', taken: true }
+  if (!serverVersion || !isSame(serverVersion, record)) return 'codeTaken'
+  return key ? { key, record: serverVersion } : 'absent'
 }
 
 /**
@@ -148,20 +149,23 @@ export async function isCodeTaken(code: string): Promise<boolean | undefined> {
 }
 /**
  * Finds out directly before a save whether a colleague has taken the code since the user chose it. Otherwise the
- * approval of one point would replace the other. Returns the outcome if the save has to stop. `isAllowed`: whether the
- * save can go on although the code is taken, because it may be taken by this very point. `undefined`: no response.
+ * approval of one point would replace the other. Returns the outcome if the save has to stop. `findRightfulOwner`: finds
+ * the record that may keep the code, such as this very point. Then the save can go on although the code is taken.
  */
-export async function stopIfCodeTaken(code: string, isAllowed: () => Promise<unknown>): Promise<Outcome | undefined> {
+export async function stopIfCodeTaken(
+  code: string,
+  findRightfulOwner: () => Promise<SearchResult<object>>,
+): Promise<Outcome | undefined> {
   const isTaken = await isCodeTaken(code)
   if (isTaken === undefined) return notSentOutcome
   if (!isTaken) return undefined
-  const canSave = await isAllowed()
-  if (canSave === undefined) return notSentOutcome
-  return canSave ? undefined : stoppedOutcome(`统一编号 ${code} 已被其他灾害点使用，请重新选择编号`)
+  const owner = await findRightfulOwner()
+  if (owner === 'noResponse') return notSentOutcome
+  return owner !== 'absent' ? undefined : stoppedOutcome(`统一编号 ${code} 已被其他灾害点使用，请重新选择编号`)
 }
 
 /** Reads a survey record from the phone. `undefined`: the phone database can't be read. */
-export async function readSurveyFromPhone(kind: HazardKind, UNIFIEDCODE: string): Promise<FoundRecord | undefined> {
+export async function readSurveyFromPhone(kind: HazardKind, UNIFIEDCODE: string): Promise<ReadSurvey | undefined> {
   const record = UNIFIEDCODE ? await localRecords.find<Survey>(kind.localTable, 'UNIFIEDCODE', UNIFIEDCODE) : undefined
   return record === null ? undefined : { record, mediaKey: text(record?.GUID) }
 }
@@ -183,7 +187,7 @@ export async function saveSurveyOnServer(
     const stopped = await stopIfCodeTaken(newCode, async () => {
       // The server itself refuses the codes of listed points, so let it decide about them.
       const listed = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), newCode)
-      return listed && !!listed.Result?.resultdata
+      return listed ? (listed.Result?.resultdata ?? 'absent') : 'noResponse'
     })
     if (stopped) return stopped
   }
@@ -197,6 +201,6 @@ export async function saveSurveyOnServer(
     if (!outcome.ok || outcome.keys.length) return outcome
     // Some servers don't return the key of a new record. Look for the record by its code.
     const newRecord = await findOwnSurveyOnServer(kind, record)
-    return { ...outcome, keys: [newRecord?.key ?? ''] }
+    return { ...outcome, keys: [typeof newRecord === 'object' ? newRecord.key : ''] }
   })
 }

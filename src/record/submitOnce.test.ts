@@ -12,7 +12,7 @@ vi.mock('@/common/script/session', () => ({ session: { isOpen: () => Boolean(use
 let isStored = false
 const way = (reply: () => Outcome) => ({
   save: async () => reply(),
-  find: async () => isStored && 'key',
+  find: async () => (isStored ? { key: 'key' } : 'absent'),
 })
 const loseResponse = () => outcomeOf(undefined)
 const arriveWithoutResponse = () => ((isStored = true), loseResponse())

@@ -62,7 +62,7 @@ const edited = { ...own, DISASTERUNITNAME: '前山', ...moved }
 
 describe('before its upload, a new point is found on the server only if it was sent before', () => {
   it.each([
-    ['no other point has its code', undefined, own, {}, ''],
+    ['no other point has its code', undefined, own, {}, 'absent'],
     ['a colleague has used its code', undefined, own, { c2: onServer({ CREATORUSERID: '77' }) }, 'codeTaken'],
     ['a colleague has declared a point with its code', undefined, { ...own, UNIFIEDCODE: DECLARED }, {}, 'codeTaken'],
     ['another point of the user has its code and name', undefined, own, { c2: onServer(moved) }, 'codeTaken'],
@@ -86,7 +86,7 @@ describe('before its upload, a new point is found on the server only if it was s
     server.points = points
     if (sent) await database.batch([sent])
     const found = await findNewPointOnServer(kindByName('滑坡')!, local)
-    expect(found === 'codeTaken' ? found : found.key).toBe(result)
+    expect(typeof found === 'string' ? found : found.key).toBe(result)
   })
 })
 

@@ -87,23 +87,27 @@ export async function compareWithNewPoint(point: Survey): Promise<NewPointCompar
 }
 
 /**
- * Looks for a new point on the server, before its upload. Returns the key of its survey; '' if the server does not have
- * the point. 'codeTaken': another point has its code.
+ * Looks for a new point on the server, before its upload. Returns the key of its survey. 'codeTaken': another point has
+ * its code. Throws an error if there is no response.
  */
-export async function findNewPointOnServer(kind: HazardKind, newPoint: Survey): Promise<{ key: string } | 'codeTaken'> {
+export async function findNewPointOnServer(
+  kind: HazardKind,
+  newPoint: Survey,
+): Promise<{ key: string } | 'absent' | 'codeTaken'> {
   // First look for the point as it was sent: the user may have changed its code, name and position since.
   for (const sent of await readSentVersions(newPoint)) {
     const found = await findOwnSurveyOnServer(kind, sent)
-    if (!found) throw noResponseError()
-    if (found.key) return found
+    if (found === 'noResponse') throw noResponseError()
+    if (typeof found === 'object') return found
   }
   // A point that was never sent can only be recognised by its key. Another point may have the same name.
   const found = await findOwnSurveyOnServer(kind, newPoint, hasSameKey)
-  if (!found) throw noResponseError()
-  if (found.key) return found
-  const taken = found.taken || (await isCodeTaken(newPoint.UNIFIEDCODE))
-  if (taken === undefined) throw noResponseError()
-  return taken ? 'codeTaken' : found
+  if (found === 'noResponse') throw noResponseError()
+  if (found !== 'absent') return found
+  // The search does not find points that are declared and not approved yet.
+  const isTaken = await isCodeTaken(newPoint.UNIFIEDCODE)
+  if (isTaken === undefined) throw noResponseError()
+  return isTaken ? 'codeTaken' : 'absent'
 }
 
 /**

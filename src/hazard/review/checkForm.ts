@@ -14,8 +14,10 @@ import {
   outcomeOf,
   refusedOutcome,
   type FormStore,
+  type FoundRecord,
   type Outcome,
   type SaveContext,
+  type SearchResult,
   type UnconfirmedRequest,
 } from '@/record/form/store'
 import { multiline, radio, star, type FormTable, type SaveMessages } from '@/record/form/table'
@@ -93,11 +95,12 @@ export function createCheckStore(
    * Finds out whether the server has a result whose save got no response. The server lists only open checks, so a check
    * that is not in the list already has its result.
    */
-  async function find({ data }: UnconfirmedRequest): Promise<string | false | undefined> {
+  async function find({ data }: UnconfirmedRequest): Promise<SearchResult<FoundRecord>> {
     const reply = await user.getHCDataSet(hazardToken(), GUID)
-    if (!reply?.Success) return undefined
+    if (!reply?.Success) return 'noResponse'
     const openChecks = Object.values(reply.Result ?? {}).flat()
-    return !openChecks.some((row) => [row.GUID, row.guid].includes(GUID)) && updateLocalCopy(data)
+    if (openChecks.some((row) => [row.GUID, row.guid].includes(GUID))) return 'absent'
+    return { key: updateLocalCopy(data) }
   }
   async function saveOffline(record: DecisionInput, { unconfirmedRecords }: SaveContext): Promise<Outcome> {
     const row = await localRecords.find('tbl_hc', 'GUID', GUID)

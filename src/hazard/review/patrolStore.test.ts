@@ -75,7 +75,7 @@ test('a patrol of another task is not recognised as the open patrol, even if bot
   vi.spyOn(user, 'GetEntityByTASKGUID').mockResolvedValue({ Success: true, Result: { ...sent, GUID: 'y' } } as never)
   const find = (TASKGUID: string) => store.find!({ data: { ...sent, TASKGUID }, at: '' })
   expect(await find('open')).toMatchObject({ key: 'y' })
-  expect(await find('another')).toBe(false)
+  expect(await find('another')).toBe('absent')
 })
 
 test('offline, a saved patrol that is not on the phone does not open as a new one', async () => {

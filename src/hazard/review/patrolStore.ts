@@ -25,7 +25,6 @@ import {
   refusedOutcome,
   notSentOutcome,
   type FindSent,
-  type FoundRecord,
   type FormStore,
   type OpenedForm,
   type Outcome,
@@ -199,14 +198,15 @@ export function createPatrolStore(keys: PatrolOptions, online: boolean): FormSto
     void updateLocalPatrol(outcome.record!)
     return { ...outcome, todo: DECLAREGUID ? CORRECT_DECLARATION_TEXT : missingDeclarationText(body) }
   }
-  const find: FindSent<Patrol, FoundRecord> = async ({ data }) => {
+  const find: FindSent<Patrol> = async ({ data }) => {
     // The app also asks about drafts of other tasks. Their texts can be the same, so compare the tasks first.
-    if (text(data.TASKGUID) !== TASKGUID) return false
+    if (text(data.TASKGUID) !== TASKGUID) return 'absent'
     const reply = await (TASKGUID
       ? user.GetEntityByTASKGUID(hazardToken(), TASKGUID)
       : user.GetDetail(hazardToken(), data.GUID))
-    const record = reply?.Result
-    return reply && (record && isSamePatrolAsSent(record, data) ? { key: record.GUID, record } : false)
+    if (!reply) return 'noResponse'
+    const record = reply.Result
+    return record && isSamePatrolAsSent(record, data) ? { key: record.GUID, record } : 'absent'
   }
 
   /**

@@ -113,10 +113,10 @@ export function createServerSurveyStore(
         }
         case 'createdRecord': {
           const created = await findOwnSurveyOnServer(kind, record)
-          if (!created) return undefined
+          if (created === 'noResponse') return undefined
           const key = keyOfRecordToChange(family, target, openedRecord)
           // By now, the server may list the point with another record.
-          if (key && key !== created.key) return {}
+          if (typeof created === 'string' || (key && key !== created.key)) return {}
           // The save that has created the record may have returned no key.
           if (created.key) openedRecord = { ...openedRecord, [keyField]: created.key }
           return { record: created.record }
@@ -140,7 +140,7 @@ export function createServerSurveyStore(
     },
     async find({ data }) {
       const found = await findOwnSurveyOnServer(kind, data)
-      return found && (found.record ? { key: found.key, record: found.record } : false)
+      return found === 'codeTaken' ? 'absent' : found
     },
   }
 }

@@ -39,7 +39,7 @@ test('a registration needs the type of the identity document, unless the server 
 test('if the response to a successful registration was lost, the retry says that the user is registered', async () => {
   const messageFor = (identityNumber: string) => checksBeforeFaceCheck[0]!({ ...emptyRegistration, identityNumber })
   const number = md5('51018120010203451X')
-  await submitOnce(REGISTRATION_KEY, { number }, { save: async () => outcomeOf(undefined), find: async () => false })
+  await submitOnce(REGISTRATION_KEY, { number }, { save: async () => outcomeOf(undefined), find: async () => 'absent' })
   expect(await messageFor('51018120010203451X')).toContain('您已注册成功')
   expect(await messageFor('510181199203154328')).toBe('身份证号已注册')
 })

@@ -14,14 +14,14 @@ const readerOf = (lost = 0) =>
   )
 
 test.each([
-  ['finds a row on the third page', 'row 110', 110, 0, 'row 110', 3],
-  ['does not read pages that are older than the record', 'none', 60, 0, false, 2],
-  ['reads all pages if none of them is older than the record', 'none', 400, 0, false, 3],
-  ['stops at a page without a response', 'row 110', 110, 2, undefined, 2],
+  ['finds a row on the third page', 'row 110', 110, 0, { key: 'row 110' }, 3],
+  ['does not read pages that are older than the record', 'none', 60, 0, 'absent', 2],
+  ['reads all pages if none of them is older than the record', 'none', 400, 0, 'absent', 3],
+  ['stops at a page without a response', 'row 110', 110, 2, 'noResponse', 2],
 ] as const)('`findKeyInPages` %s', async (_, key, hours, lost, found, pages) => {
   const read = readerOf(lost)
   const sent = new Date(Date.UTC(2026, 2, 17) - hours * 3_600_000).toISOString().slice(0, 19).replace('T', ' ')
-  expect(await findKeyInPages(read, ({ GUID }) => GUID === key, { sortedBy: ['TIME', sent] })).toBe(found)
+  expect(await findKeyInPages(read, ({ GUID }) => GUID === key, { sortedBy: ['TIME', sent] })).toEqual(found)
   expect(read).toHaveBeenCalledTimes(pages)
 })
 

@@ -2,6 +2,7 @@
 import type { HazardPage, HazardResult } from '@/common/types'
 import { isSameTime, readServerTime } from '@/core/dates'
 import type { Row } from '@/platform/types'
+import { foundRecord, type FoundRecord, type SearchResult } from './store'
 
 const PAGE_SIZE = 50
 type Reply<T> = Partial<HazardResult<T>> | undefined
@@ -16,27 +17,24 @@ interface SearchOptions<T> {
   keyOf?: (row: T) => unknown
 }
 
-/**
- * Reads a list page by page, and returns the key of the first row for which `passes` returns `true`. `false`: there is
- * no such row. `undefined`: a page got no response.
- */
+/** Reads a list page by page, and returns the key of the first row for which `passes` returns `true`. */
 export async function findKeyInPages<T extends Row>(
   read: (page: number, size: number) => Promise<Reply<HazardPage<T>>>,
   passes: (row: T) => boolean,
   { sortedBy: [timeField, sentTime] = ['', ''], keyOf = ({ GUID }) => GUID }: SearchOptions<T> = {},
-): Promise<string | false | undefined> {
+): Promise<SearchResult<FoundRecord>> {
   const sentAt = readServerTime(sentTime)
   // Count a row as older only if it is at least one minute older, because some servers store no seconds.
   const isOlder = (time: Date) => !!sentAt && +time + 60_000 <= +sentAt
   for (let page = 1, readCount = 0; ; page++) {
     const reply = await read(page, PAGE_SIZE)
-    if (!reply?.Success) return undefined
+    if (!reply?.Success) return 'noResponse'
     const rows = reply.Result?.rows ?? []
     const found = rows.find(passes)
-    if (found) return String(keyOf(found) ?? '')
+    if (found) return foundRecord(keyOf(found))
     readCount += rows.length
     const oldest = readServerTime(rows.at(-1)?.[timeField])
-    if (!rows.length || readCount >= (reply.Result?.records ?? 0) || (oldest && isOlder(oldest))) return false
+    if (!rows.length || readCount >= (reply.Result?.records ?? 0) || (oldest && isOlder(oldest))) return 'absent'
   }
 }
 
@@ -48,9 +46,10 @@ export async function findKeyInPages<T extends Row>(
 export async function findByKeyOr(
   reply: Reply<unknown>,
   recordKey: string,
-  findOtherwise: () => Promise<string | false | undefined>,
-): Promise<string | false | undefined> {
-  return reply?.Success && reply.Result ? recordKey : reply && findOtherwise()
+  findOtherwise: () => Promise<SearchResult<FoundRecord>>,
+): Promise<SearchResult<FoundRecord>> {
+  if (!reply) return 'noResponse'
+  return reply.Success && reply.Result ? { key: recordKey } : findOtherwise()
 }
 
 export const isFilled = (value: unknown): boolean => String(value ?? '').trim() !== ''

@@ -13,7 +13,15 @@ import { dayText, timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { createForm, type Form } from './engine'
 import type { DraftInput } from './applyDraft'
-import { outcomeOf, refusedOutcome, type FormStore, type SaveContext, type UnconfirmedRequest } from './store'
+import {
+  outcomeOf,
+  refusedOutcome,
+  type FormStore,
+  type FoundRecord,
+  type SaveContext,
+  type SearchResult,
+  type UnconfirmedRequest,
+} from './store'
 import { date, photos, text, type FormTable } from './table'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
@@ -134,8 +142,10 @@ async function play(recordType: RecordType, ownKeys: boolean, steps: readonly St
   /** The photos that the user has taken, each with the key of its record. '': the record is not saved yet. */
   const photoOwners = new Map<string, string>()
 
-  const found = (row?: Row) =>
-    row ? (recordType === 'new' ? { key: row.key as string, record: { ...row } } : row.key) : false
+  function found(row?: Row): SearchResult<FoundRecord> {
+    if (!row) return 'absent'
+    return recordType === 'new' ? { key: row.key, record: { ...row } } : { key: row.key }
+  }
   const store: FormStore = {
     draftKey: 'x',
     async open(GUID) {
@@ -168,7 +178,8 @@ async function play(recordType: RecordType, ownKeys: boolean, steps: readonly St
       async find({ data, at }: UnconfirmedRequest) {
         const isSent = (row: Row) =>
           ownKeys ? (recordType === 'append-only' ? row.TIME === data.TIME : row.at === at) : row.key === data.GUID
-        return reachable ? found(rows.find(isSent)) : undefined
+        if (!reachable) return 'noResponse'
+        return found(rows.find(isSent))
       },
     }),
     ...(recordType === 'append-only' && { appendOnly: 'many' as const }),

@@ -18,7 +18,7 @@ import { withoutLaterInput, isDeferredSave, mergeDrafts, photoPathsOf, type Draf
 import type { Form } from './engine'
 import type { PhotoFields } from './photoFields'
 import { askOnceToRestore, type DraftSummary } from './restoreQuestion'
-import { emptyProgress, findArrivedAttempt, isUnconfirmed, keyOfFoundRecord } from './saving'
+import { emptyProgress, findArrivedAttempt, isUnconfirmed } from './saving'
 import type { FormStore } from './store'
 import { deleteDraftPhotos, deleteStoredDraft, discardStoredDraft, type StoredDraft } from './storedDrafts'
 import { recordName, type FormTable } from './table'
@@ -135,7 +135,7 @@ export function createDraftRestorer({ page, table, form, photoFields, store, cho
         if (!tries.length) return false
         if (values.includes(draft.id)) return true
         const arrived = await findArrivedAttempt(tries, store().find)
-        return !!arrived && values.includes(keyOfFoundRecord(arrived.found))
+        return typeof arrived === 'object' && values.includes(arrived.found.key)
       }
       const matches = await Promise.all(ofNewRecords.map(hasCreatedRecord))
       return ofNewRecords.filter((_, n) => matches[n])

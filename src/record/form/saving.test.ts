@@ -1,7 +1,14 @@
 import { expect, test, vi } from 'vitest'
 import type { Row } from '@/platform/types'
 import { createForm } from './engine'
-import { outcomeOf, refusedOutcome, type FormStore, type Outcome, type UnconfirmedRequest } from './store'
+import {
+  findKeyInRows,
+  outcomeOf,
+  refusedOutcome,
+  type FormStore,
+  type Outcome,
+  type UnconfirmedRequest,
+} from './store'
 import { repeatedGroup, photos, text, type FormTable } from './table'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
@@ -50,7 +57,7 @@ test("a save keeps colleagues' changes, except in fields that the user has chang
 test('if input equals the outdated copy on the phone, the input is still restored online', async () => {
   const at = (copiedFrom: Row, onPhone?: boolean): Partial<FormStore> => ({
     open: async () => ({ record: { ...copiedFrom }, copiedFrom, onPhone, isNew: true }),
-    find: async () => false,
+    find: async () => 'absent',
     save: async () => outcomeOf(undefined),
   })
   const [sent, offline, later] = [
@@ -116,7 +123,7 @@ function serverWith(more: Partial<FormStore> = {}) {
       return state.answer === 'lost' ? outcomeOf(undefined) : { ok: true, keys: [old?.key ?? rows.at(-1)!.key] }
     },
     find: async ({ at }: UnconfirmedRequest) =>
-      state.reachable ? (rows.find((row) => row.at === at)?.key ?? false) : undefined,
+      findKeyInRows(state.reachable ? rows : undefined, (row) => row.at === at, 'key'),
     ...more,
   }
   return { rows, state, store }
@@ -171,7 +178,7 @@ test.each([
     appendOnly: 'one',
     nameOf: ({ NAME }) => `“${NAME}”`,
     save,
-    find: async ({ data }) => isThere && first.NAME === data.NAME && 'k',
+    find: async ({ data }) => (isThere && first.NAME === data.NAME ? { key: 'k' } : 'absent'),
   })
   Object.assign(form.record, first)
   await form.save()
@@ -228,8 +235,8 @@ test('if the user adds photos after a lost response, the next save creates no se
 })
 
 test('if the server does not return the key of a saved record with photos, the form looks up the key', async () => {
-  let stored: string | undefined = 'its key'
-  const find = vi.fn(async () => stored)
+  let isReachable = true
+  const find = vi.fn(async () => (isReachable ? { key: 'its key' } : 'noResponse'))
   const form = await openForm({ save: async () => ({ ok: true, keys: [''] }), find })
   expect(await form.save({ fileNames: () => ['a'] })).toMatchObject({ ok: true, keys: ['its key'] })
 
@@ -238,7 +245,7 @@ test('if the server does not return the key of a saved record with photos, the f
   expect(await late.save({ fileNames: () => files })).toMatchObject({ ok: true, keys: ['its key'] })
 
   const second = await openForm({ save: async () => ({ ok: true, keys: [''] }), find })
-  stored = undefined
+  isReachable = false
   expect(await second.save({ fileNames: () => ['a'] })).toEqual({ ok: false, message: '', noResponse: 'sent' })
   expect(second.isUnconfirmed()).toBe(true)
   expect(await second.save({ fileNames: () => [] })).toMatchObject({ ok: false, noResponse: 'unsent' })
@@ -304,8 +311,10 @@ test('if the response to a step was lost but its request arrived, later saves do
         made.push(NAME)
         return lost ? undefined : 'new'
       }
-      const find = async ({ data }: UnconfirmedRequest<string>) =>
-        reachable ? made.includes(data) && 'found' : undefined
+      const find = async ({ data }: UnconfirmedRequest<string>) => {
+        if (!reachable) return 'noResponse'
+        return made.includes(data) ? { result: 'found' } : 'absent'
+      }
       const key = await runStep('crack', NAME, run, find)
       return key ? { ok: true, keys: [key] } : refusedOutcome()
     },

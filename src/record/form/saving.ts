@@ -24,8 +24,9 @@ import {
   type OpenedForm,
   type Outcome,
   type SaveContext,
-  type UnconfirmedRequest,
   type SaveMethod,
+  type SearchResult,
+  type UnconfirmedRequest,
 } from './store'
 
 /**
@@ -81,18 +82,22 @@ export interface SaveSetup extends StoredProgress {
   createContext(existingKey?: string, at?: string): SaveContext
 }
 
-/**
- * Finds the newest attempt that has arrived at the server. `false`: no attempt has arrived. `undefined`: no response.
- */
-export async function findArrivedAttempt<A, F>(
+interface ArrivedAttempt<A, Found> {
+  attempt: A
+  found: Found
+}
+/** Finds the newest attempt that has arrived at the server. */
+export async function findArrivedAttempt<A, Found extends object>(
   attempts: A[],
-  find: ((attempt: A) => Promise<F | false | undefined>) | undefined,
-): Promise<{ attempt: A; found: F } | false | undefined> {
-  for (const attempt of find ? [...attempts].reverse() : []) {
-    const found = await find!(attempt)
-    if (found !== false) return found && { attempt, found }
+  find: ((attempt: A) => Promise<SearchResult<Found>>) | undefined,
+): Promise<SearchResult<ArrivedAttempt<A, Found>>> {
+  if (!find) return 'absent'
+  for (const attempt of [...attempts].reverse()) {
+    const found = await find(attempt)
+    if (found === 'noResponse') return 'noResponse'
+    if (found !== 'absent') return { attempt, found }
   }
-  return false
+  return 'absent'
 }
 
 /** Returns the function that runs the steps of a save: see `SaveContext.runStep`. */
@@ -104,10 +109,10 @@ export const createStepRunner =
     const unconfirmed = progress.sent[name] ?? []
     if (finished?.data === dataText && !unconfirmed.length) return finished.result as never
     const arrived = await findArrivedAttempt(unconfirmed, find)
-    if (arrived === undefined) return undefined
-    let result = arrived ? arrived.found : (finished?.result as never)
+    if (arrived === 'noResponse') return undefined
+    let result = arrived === 'absent' ? (finished?.result as never) : arrived.found.result
     // Run the step unless an earlier request has arrived with the same data.
-    if (!arrived || JSON.stringify(arrived.attempt.data ?? null) !== dataText) {
+    if (arrived === 'absent' || JSON.stringify(arrived.attempt.data ?? null) !== dataText) {
       if (find) {
         progress.sent[name] = [...unconfirmed, { data, at: timeText() } as UnconfirmedRequest<never>]
         await storeProgress()
@@ -183,8 +188,6 @@ export async function saveExistingRecord(
   return withSavedRecord(merged, outcome)
 }
 
-export const keyOfFoundRecord = (found: string | FoundRecord): string => (typeof found === 'object' ? found.key : found)
-
 /** A new record, with the fields that the user has typed. */
 export interface RecordToAdd {
   record: Row
@@ -207,9 +210,9 @@ const isSameInput = ({ record, typed, photoFields = [] }: RecordToAdd, attempt: 
 function alreadyCreatedOutcome(
   method: SaveMethod,
   newRecord: RecordToAdd,
-  { attempt, found }: { attempt: SaveAttempt; found: string | FoundRecord },
+  { attempt, found }: ArrivedAttempt<SaveAttempt, FoundRecord>,
 ): Outcome {
-  const keys = [keyOfFoundRecord(found)]
+  const keys = [found.key]
   if (isSameInput(newRecord, attempt)) return { ok: true, keys }
   const name = method.nameOf?.(attempt.data) ?? '内容'
   const message = `${alreadySavedText(name)}。这次的修改没有提交。`
@@ -217,11 +220,11 @@ function alreadyCreatedOutcome(
 }
 
 /** Merges the input into the record that an earlier attempt has created, and keeps changes by colleagues. */
-function mergeWithCreatedRecord({ progress, fieldGroups }: SaveSetup, input: Row, found: string | FoundRecord): Row {
-  if (typeof found !== 'object') return input
+function mergeWithCreatedRecord({ progress, fieldGroups }: SaveSetup, input: Row, created: Row | undefined): Row {
+  if (!created) return input
   const attempts = progress.tries.map(({ data, as }) => ({ ...data, ...as }))
   // Take the first attempt as the base version. Later attempts may not have arrived, so their changes are sent again.
-  return mergeForSave(input, attempts[0]!, found.record, fieldGroups, attempts)
+  return mergeForSave(input, attempts[0]!, created, fieldGroups, attempts)
 }
 
 /**
@@ -244,14 +247,16 @@ async function sendNewRecord(
   if (outcome.ok && outcome.keys[0] === '' && newRecord.files?.length) {
     // Some servers do not return the record key. Look it up, because the files are stored under this key.
     const saved = await findArrivedAttempt([attempt], method.find)
-    if (!saved) return { ok: false, message: '', noResponse: 'sent' }
-    outcome.keys = [keyOfFoundRecord(saved.found)]
+    if (typeof saved === 'string') return { ok: false, message: '', noResponse: 'sent' }
+    outcome.keys = [saved.found.key]
   }
   // If only one record can exist, the server may have refused this save because an earlier attempt has arrived in the
   // meantime. Then the record of the earlier attempt counts.
   const isRefused = method.appendOnly === 'one' && !outcome.ok && !outcome.noResponse
-  const arrivedLate = isRefused && (await findArrivedAttempt(progress.tries, method.find))
-  return arrivedLate ? alreadyCreatedOutcome(method, newRecord, arrivedLate) : withSavedRecord(merged, outcome)
+  const arrivedLate = isRefused ? await findArrivedAttempt(progress.tries, method.find) : 'absent'
+  return typeof arrivedLate === 'object'
+    ? alreadyCreatedOutcome(method, newRecord, arrivedLate)
+    : withSavedRecord(merged, outcome)
 }
 
 /**
@@ -267,15 +272,14 @@ export async function saveNewRecord(
 ): Promise<Outcome> {
   const { method, progress, storeProgress } = setup
   const arrived = await findArrivedAttempt(progress.tries, method.find)
-  if (arrived === undefined) return notSentOutcome
-  if (!arrived) return sendNewRecord(setup, newRecord)
+  if (arrived === 'noResponse') return notSentOutcome
+  if (arrived === 'absent') return sendNewRecord(setup, newRecord)
   if (method.appendOnly === 'one') return alreadyCreatedOutcome(method, newRecord, arrived)
   const { attempt, found } = arrived
-  const createdKey = keyOfFoundRecord(found)
   if (!method.appendOnly)
-    return sendNewRecord(setup, newRecord, createdKey, mergeWithCreatedRecord(setup, newRecord.record, found))
-  if (!attempt.other && isSameInput(newRecord, attempt)) return { ok: true, keys: [createdKey] }
-  const secondRecord = await prepareSecondRecord(createdKey, attempt)
+    return sendNewRecord(setup, newRecord, found.key, mergeWithCreatedRecord(setup, newRecord.record, found.record))
+  if (!attempt.other && isSameInput(newRecord, attempt)) return { ok: true, keys: [found.key] }
+  const secondRecord = await prepareSecondRecord(found.key, attempt)
   if (!secondRecord) {
     for (const one of progress.tries) one.told = true
     void storeProgress()

@@ -74,14 +74,21 @@ export interface UnconfirmedRequest<T = Row> {
   /** Time of the request (`SaveContext.at`). */
   at: string
 }
-/** Looks for a record that was sent, and returns its key. `false`: it has not arrived. `undefined`: no response. */
-export type FindSent<T, K = string> = (sent: UnconfirmedRequest<T>) => Promise<K | false | undefined>
-
-/** A sent record that was found on the server. `record` includes later changes by colleagues. */
+/**
+ * What a search on the server has found. 'absent': the server does not have it. 'noResponse': the server may have it, or
+ * not.
+ */
+export type SearchResult<T extends object> = T | 'absent' | 'noResponse'
+/** A sent record that was found on the server. */
 export interface FoundRecord {
   key: string
-  record: Row
+  /** The record with later changes by colleagues. Missing if the record can't be changed any more. */
+  record?: Row
 }
+/** Looks on the server for a record that was sent. */
+export type FindSent<T, Found extends object = FoundRecord> = (
+  sent: UnconfirmedRequest<T>,
+) => Promise<SearchResult<Found>>
 
 /** Information and functions that a store gets for a save, besides the record. */
 export interface SaveContext {
@@ -109,7 +116,7 @@ export interface SaveContext {
     name: string,
     data: D,
     send: (earlierResult: T | undefined) => Promise<T | false | undefined>,
-    find?: FindSent<D, T>,
+    find?: FindSent<D, { result: T }>,
   ): Promise<T | undefined>
   /**
    * Call this before the store sends other values than the form has. If the response is lost, the next save then knows
@@ -125,11 +132,8 @@ export interface SaveContext {
 /** Saves a record, and finds out after a lost response whether the record was saved. */
 export interface SaveMethod {
   save(record: Row, context: SaveContext): Promise<Outcome>
-  /**
-   * After a lost response, looks for the new record on the server. Returns its key, and the record itself if it can
-   * still be changed.
-   */
-  find?: FindSent<Row, string | FoundRecord>
+  /** After a lost response, looks for the new record on the server. */
+  find?: FindSent<Row>
   /**
    * Set if a saved record can't be changed any more. 'many': the user can send further records. 'one': only one such
    * record can exist.
@@ -220,12 +224,17 @@ export function outcomeOf<R extends object>(
   return { ok: true, keys: keys.map((key) => String(key ?? '')), record }
 }
 
-/** Returns the key of the first row that passes. `false`: no row passes. `undefined`: the list did not load. */
-export const findKeyInRows = <T extends Row>(
+/** Converts the key of a row that was found in a list. Without a key, no save could use the row. */
+export const foundRecord = (key: unknown): SearchResult<FoundRecord> => (key ? { key: String(key) } : 'absent')
+
+/** Returns the key of the first row that passes. `rows`: `undefined` if the list did not load. */
+export function findKeyInRows<T extends Row>(
   rows: T[] | undefined,
   passes: (row: T) => boolean,
-  key = 'GUID',
-): string | false | undefined => rows && (rows.find(passes)?.[key] ?? false)
+  keyField = 'GUID',
+): SearchResult<FoundRecord> {
+  return rows ? foundRecord(rows.find(passes)?.[keyField]) : 'noResponse'
+}
 
 // ---- several records in one form
 /** Combines several records into one, with fields named "name.FIELD". */

@@ -123,7 +123,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
       },
       async find({ data }) {
         const [key, record] = madeFrom(data) ?? []
-        return !!key && { key, record: { ...record } }
+        return key ? { key, record: { ...record } } : 'absent'
       },
     }
     const form = createForm(table, store)
@@ -447,7 +447,7 @@ test('if a form notices only after opening that another page is still saving its
     async find() {
       form.record.TEAM = 'typed'
       setTimeout(endSave)
-      return 's'
+      return { key: 's' }
     },
   }
   const form = createForm(whole, store)

@@ -68,7 +68,7 @@ beforeEach(() => {
 async function typeDuringSearch(saved: Outcome = { ok: true, keys: ['k'] }) {
   const sent: Row[] = []
   let endSearch = () => {}
-  const search = new Promise<false>((end) => (endSearch = () => end(false)))
+  const search = new Promise<'absent'>((end) => (endSearch = () => end('absent')))
   const store: FormStore = {
     draftKey: 'k',
     open: async () => ({ record: { GUID: 'k', NAME: 'stored', TEAM: '' }, key: 'k' }),

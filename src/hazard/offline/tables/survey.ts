@@ -121,7 +121,7 @@ const uploadTableOf = (kind: HazardKind): UploadTable => ({
     if (!wasOnServer) {
       const found = await findNewPointOnServer(kind, local)
       if (found === 'codeTaken') await renumber(kind, row)
-      if (found === 'codeTaken' || !found.key) return { key: '' }
+      if (typeof found === 'string') return { key: '' }
       sjly = PROJECT_SOURCE
       key = found.key
     }

@@ -204,13 +204,14 @@ export function createDeclarationStore(
       }
       const key = opened.isNew ? declarationKeyOfPatrol() || existingKey : text(opened.key || opened.record?.GUID)
       const code = text(record.UNIFIEDCODE)
-      const hasThisCode = async () => {
+      const findWithThisCode = async () => {
         const reply = await screenApi.GetFormData(hazardToken(), key)
-        return reply && text(reply.Result?.UNIFIEDCODE) === code
+        if (!reply) return 'noResponse'
+        return reply.Result && text(reply.Result.UNIFIEDCODE) === code ? reply.Result : 'absent'
       }
       // After a lost response, a new declaration can't be found under its own key on every server.
       const needsCheck = !opened.isNew && code !== UNIFIEDCODE
-      const stopped = needsCheck ? await stopIfCodeTaken(code, hasThisCode) : undefined
+      const stopped = needsCheck ? await stopIfCodeTaken(code, findWithThisCode) : undefined
       if (stopped) return stopped
       const position = positionUpdateFromDegrees(record, !UNIFIEDCODE)
       await noteSentValues({ ...changedFieldValues(record, input), ...position })
@@ -226,9 +227,9 @@ export function createDeclarationStore(
     },
     async find({ data }) {
       const reply = await screenApi.GetFormData(hazardToken(), data.GUID)
-      return (
-        reply && (reply.Result ? { key: reply.Result.GUID, record: declarationToEdit(reply.Result, point) } : false)
-      )
+      if (!reply) return 'noResponse'
+      if (!reply.Result) return 'absent'
+      return { key: reply.Result.GUID, record: declarationToEdit(reply.Result, point) }
     },
   }
 }

@@ -24,12 +24,12 @@ import type { Declaration, Patrol } from '@/core/records'
 import { comparablePositionOf, stopIfCodeTaken } from '@/hazard/records'
 import type { Row } from '@/platform/types'
 import { findKeyInPages } from '@/record/form/findSent'
-import { outcomeOf, notSentOutcome, type FoundRecord, type SaveMethod } from '@/record/form/store'
+import { outcomeOf, notSentOutcome, type SaveMethod, type SearchResult } from '@/record/form/store'
 import { declarationToSave, positionUpdateFromDegrees } from './declarationStore'
 import type { PatrolToSave } from './savePatrol'
 
-/** Finds the task that the server created for a new point. `false`: there is none. `undefined`: no response. */
-async function findTaskOfNewPoint(declaration: Declaration, { PROJECTGUID }: Row): Promise<Row | false | undefined> {
+/** Finds the task that the server created for a new point. */
+async function findTaskOfNewPoint(declaration: Declaration, { PROJECTGUID }: Row): Promise<SearchResult<Row>> {
   const { UNIFIEDCODE, DISASTERUNITNAME: DISASTERNAME } = declaration
   let task: Row = {}
   const found = await findKeyInPages<Row>(
@@ -40,7 +40,7 @@ async function findTaskOfNewPoint(declaration: Declaration, { PROJECTGUID }: Row
       return isTaskOfPoint
     },
   )
-  return typeof found === 'string' ? task : found
+  return typeof found === 'object' ? task : found
 }
 /**
  * Returns whether a colleague has saved the patrol of this task. Code, name and position can't answer this, because two
@@ -60,25 +60,24 @@ async function isRecordOfColleague({ XCRECORDGUID }: Row, sentRecord: Patrol = {
 export const wrapStoreOfNewDeclaration =
   ({ recordForm, newPointProject, storedParts, updateProgress }: PatrolToSave) =>
   (declarationStore: SaveMethod): SaveMethod => ({
-    // `false`: the server has no declaration for this point. `undefined`: no response.
     async find(sent) {
       const { data } = sent
       const arrivedDeclaration = await declarationStore.find!(sent)
-      if (arrivedDeclaration !== false) return arrivedDeclaration
+      if (arrivedDeclaration !== 'absent') return arrivedDeclaration
       // The server may have replaced the keys that were sent: search for the task of the new point.
       const task = await findTaskOfNewPoint(data, newPointProject!)
-      if (!task) return task
+      if (typeof task === 'string') return task
       const found = await declarationStore.find!({ ...sent, data: { ...data, GUID: task.DECLAREGUID } })
-      if (!found) return found
+      if (typeof found === 'string') return found
       // Compare the positions, too: until a point is approved, the server may give its code to another new point.
       if (
-        comparablePositionOf((found as FoundRecord).record) !==
+        comparablePositionOf(found.record!) !==
         comparablePositionOf({ ...data, ...positionUpdateFromDegrees(data, true) })
       )
-        return false
+        return 'absent'
       const isFromColleague = await isRecordOfColleague(task, storedParts.record)
-      if (isFromColleague === undefined) return undefined
-      if (isFromColleague) return false
+      if (isFromColleague === undefined) return 'noResponse'
+      if (isFromColleague) return 'absent'
       updateProgress({ XC_RECORDGUID: task.XCRECORDGUID })
       return found
     },
@@ -129,9 +128,9 @@ export const wrapStoreOfCreatedRecord =
     async find({ data, at }) {
       // The server may have given the record another key than the one that was sent.
       const found = await recordStore.find!({ data: { ...data, GUID: storedParts.XC_RECORDGUID || data.GUID }, at })
-      const { key, record } = (found || {}) as FoundRecord
+      if (typeof found === 'string') return found
       // The user has not changed the key of the declaration. With the sent key, it does not count as a change.
-      return found && { key, record: { ...record, DECLAREGUID: data.DECLAREGUID } }
+      return { key: found.key, record: { ...found.record, DECLAREGUID: data.DECLAREGUID } }
     },
     save: (toSave, context) => recordStore.save({ ...toSave, DECLAREGUID: storedParts.DECLAREGUID }, context),
   })

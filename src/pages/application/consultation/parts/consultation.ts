@@ -128,10 +128,10 @@ export function createStoreForNewConsultation(): FormStore {
     },
     async reread({ record = {} }) {
       if (!storeAfterFirstSave) {
-        const hsId = await find({ data: record, at: '' })
-        if (hsId === false) return { record: undefined, isNew: true }
-        if (!hsId) return undefined
-        storeAfterFirstSave = createStoreForExistingConsultation(hsId, record.CHATID)
+        const found = await find({ data: record, at: '' })
+        if (found === 'noResponse') return undefined
+        if (found === 'absent') return { record: undefined, isNew: true }
+        storeAfterFirstSave = createStoreForExistingConsultation(found.key, record.CHATID)
       }
       return storeAfterFirstSave.open('')
     },

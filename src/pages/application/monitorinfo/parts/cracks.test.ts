@@ -43,7 +43,7 @@ async function openForm() {
     return { ok: true, keys: ['patrol'] }
   }, isOwn)
   const open = async () => ({ record: { UNIFIEDCODE: '1', ...(await loadCrackFields('1')) }, isNew: true })
-  const form = createForm({ sections: [], checks: [] }, { draftKey: '', open, save: send, find: async () => false })
+  const form = createForm({ sections: [], checks: [] }, { draftKey: '', open, save: send, find: async () => 'absent' })
   await form.load('id')
   return form
 }

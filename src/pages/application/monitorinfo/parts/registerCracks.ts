@@ -88,18 +88,18 @@ async function registerNewCracks(cracks: CrackInput[], record: Row, saving: Save
     async function find({ data: request }: { data: Row }) {
       const onServer = await readCracks(record.UNIFIEDCODE)
       const found = onServer && (await findUnconfirmedCracks(onServer, [request], [...cracks, ...colleaguesCracks]))
-      if (!found) return undefined
+      if (!found) return 'noResponse'
       for (const one of found) {
         // A colleague may also have left the initial code.
         const isOwn = one.code !== NEW_CRACK_CODE || (await askIsOwn(one))
-        if (isOwn) return setRegistered(one)
+        if (isOwn) return { result: setRegistered(one) }
         if (isOwn === undefined) {
           failure = stoppedOutcome('')
-          return undefined
+          return 'noResponse'
         }
         colleaguesCracks.push(one)
       }
-      return false
+      return 'absent'
     }
     const key = await saving.runStep(stepOfCrack(crack.row), newCrack, send, find)
     if (!key) return failure

@@ -298,12 +298,12 @@ export function createDocumentsStore(UNIFIEDCODE: string, onSaved?: () => void):
     },
     async find({ data }) {
       const found = await readPointWithDocuments(data['plan.UNIFIEDCODE'])
-      if (!found || 'refused' in found) return undefined
-      if (!found.plan && !found.work) return false
+      if (!found || 'refused' in found) return 'noResponse'
+      if (!found.plan && !found.work) return 'absent'
       const [record, sent] = [toFormRecord(found), userFieldsOf(data)]
       // If the user had filled in nothing, only empty documents on the server can come from their save.
       const isOwn = Object.keys(sent).length ? matchesSent(record, sent) : !Object.keys(userFieldsOf(record)).length
-      return isOwn && { key: String(found.plan?.GUID ?? found.work?.GUID), record }
+      return isOwn ? { key: String(found.plan?.GUID ?? found.work?.GUID), record } : 'absent'
     },
   }
 }

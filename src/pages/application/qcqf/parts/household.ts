@@ -213,11 +213,11 @@ export function createHouseholdStore(query: Query): FormStore {
     },
     async find({ data }) {
       const cards = await readCards(data.UNIFIEDCODE)
-      if (!cards) return undefined
+      if (!cards) return 'noResponse'
       const newCard = cards.find(
         (one) => !data[CARDS_BEFORE]?.includes(one.GUID) && matchesSent(toFormRecord(one), inputOf(data)),
       )
-      if (!newCard) return false
+      if (!newCard) return 'absent'
       serverVersion = newCard
       return { key: String(newCard.GUID), record: toFormRecord(newCard) }
     },

@@ -12,7 +12,7 @@ test('in a form that stays open, the next report gets the position at which the 
     moduleId: '',
     blank: () => ({}),
     send: async () => undefined,
-    find: async () => false,
+    find: async () => 'absent',
   })
   const places = [103.6, 103.9].map((longitude): PositionFix => ({ longitude, latitude: 31, accuracy: 8 }))
   for (const at of places) {
