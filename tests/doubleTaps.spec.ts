@@ -272,3 +272,26 @@ test.describe('a button that changes when it is tapped', () => {
     expect(await log(page)).toEqual(['开始', '停止'])
   })
 })
+
+test('a double tap on the lowest person of a list selects this person, and does not close the list', async ({
+  page,
+  app,
+}) => {
+  const form = `${APP}/dutylog/dutylogAdd`
+  // At this height, the button that confirms the selection appears over the last line of the fifth person.
+  await page.setViewportSize({ width: 360, height: 735 })
+  await app.signIn('field')
+  await app.open(form)
+  await formOn(page, form).row('DUTYNAME').click()
+  await hears(page)
+  const { x, y } = (await top(page).getByRole('article').nth(4).getByText('移动电话').boundingBox())!
+  const place = { x: x + 5, y: y + 5 }
+  const firstTap = Date.now()
+  await tapLate(page, place, firstTap)
+  const confirm = button(page, '确定（1）')
+  await expect(confirm).toBeVisible()
+  await tapLate(page, place, firstTap + 150)
+  // Wait, because the list would close after the second tap.
+  await page.waitForTimeout(700)
+  await expect(confirm).toBeVisible()
+})

@@ -208,3 +208,16 @@ test('if a user leaves the registration without completing it, their personal da
   await expect.poll(() => keptValues(page)).toEqual([])
   expect(await page.evaluate(() => JSON.stringify({ ...localStorage }))).not.toContain(identity)
 })
+
+test('the next user of a phone cannot read the remembered password', async ({ page, app }) => {
+  await app.open('pages/login/login')
+  await signIn(page, 'diaocha', '登录')
+  await signOut(page)
+  const password = top(page).getByPlaceholder('请输入密码')
+  await expect(password).not.toHaveValue('')
+  await expect(button(page, '显示密码')).toHaveCount(0)
+  await password.fill('')
+  await password.fill('demo')
+  await button(page, '显示密码').click()
+  await expect(password).toHaveAttribute('type', 'text')
+})

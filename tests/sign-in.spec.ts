@@ -408,3 +408,12 @@ test('the fields for accounts and passwords turn off the automatic capital lette
     await expect(changed, route).toHaveCount(0)
   }
 })
+
+test('with very large text, a user can still read the captcha that they type', async ({ page, app }) => {
+  // Text at 150 % leaves as little room as a screen of this width.
+  await page.setViewportSize({ width: 240, height: 520 })
+  await app.open('pages/login/login')
+  await expect(page.locator('.captcha img')).toBeVisible()
+  const { width } = (await field(page, '请输入验证码').boundingBox())!
+  expect(width).toBeGreaterThanOrEqual(40)
+})
