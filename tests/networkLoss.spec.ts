@@ -123,6 +123,23 @@ test('if the network fails during an edit, the record is saved on the phone, and
   })
 })
 
+test('if the user continues offline while a tapped hazard point is being read, the app does not ask whether to delete the point from the server', async ({
+  page,
+  server,
+}) => {
+  const releasePoint = server.hold('GetEntityByUNIFIEDCODE')
+  const failList = server.hold('GetPageListJson', { status: 503 })
+  await rows(page).last().scrollIntoViewIfNeeded()
+  await rows(page).first().getByRole('button', { name: '删除' }).click()
+  await expect.poll(() => server.calls('GetEntityByUNIFIEDCODE').length).toBe(1)
+  server.fail('GetLoginUserInfo', { status: 503 })
+  failList()
+  await answer(page, '网络已断开', '离线继续')
+  releasePoint()
+  await expect(page.getByText('没有取到该灾害点的信息，请重试。')).toBeVisible()
+  await expect(page.getByRole('alertdialog')).toHaveCount(0)
+})
+
 test('offline, the hub page shows only the entries that work offline', async ({ page, app, context }) => {
   await app.open('pages/application/application')
   const tiles = page.getByRole('navigation', { name: '应用' }).getByRole('button')

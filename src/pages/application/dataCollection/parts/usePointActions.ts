@@ -45,7 +45,9 @@ export function usePointActions({ list, openForm, unsentFilesOf }: PointList): (
   // ---- points on the server
   async function readServerVersion({ UNIFIEDCODE }: Row): Promise<Row | undefined> {
     const reply = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), UNIFIEDCODE)
-    const current = reply?.Result?.resultdata
+    // If the user has continued offline meanwhile, the list shows the points on the phone. A late response must not
+    // lead to a change on the server.
+    const current = session.mode === 'online' ? reply?.Result?.resultdata : undefined
     if (!current) page.toast(`没有取到该灾害点的信息，请重试。${refusalReason(reply)}`, { at: 'bottom' })
     return current
   }
