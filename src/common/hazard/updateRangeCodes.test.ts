@@ -66,7 +66,10 @@ beforeEach(async () => {
   ]
   await kept.clear('')
 })
-afterEach(() => vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
 
 const changeCode = (from: string, to: string) =>
   saveAndUpdateRangeCodes(from, to, async () => {
@@ -119,15 +122,37 @@ test('if the code of a point changes twice, its drawn ranges get the newest code
   expect(codes()).toEqual(expectedCodes('newest'))
 })
 
-test('if the code of a point changes twice and the server refuses the second change, its drawn ranges get the first new code', async () => {
-  server.codes = ['old', 'of another point']
-  Object.assign(network, { failsAt: 0, arrives: true })
+test.each([{ ok: false }, { ok: false, noResponse: 'sent' }])(
+  'if the code of a point changes twice and the server refuses the second change (%j), its drawn ranges get the first new code',
+  async (outcome) => {
+    server.codes = ['old', 'of another point']
+    Object.assign(network, { failsAt: 0, arrives: true })
+    await changeCode('old', 'new')
+    await updatePendingRangeCodes()
+    network.isDown = false
+    await saveAndUpdateRangeCodes('new', 'of another point', async () => outcome)
+    await updatePendingRangeCodes()
+    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 11 * 60_000)
+    await updatePendingRangeCodes()
+    expect(codes()).toEqual(expectedCodes('new'))
+    expect(await kept.keys()).toEqual([])
+  },
+)
+
+test('if the phone closes the app after the second change of a code has arrived, the drawn ranges still get the newest code', async () => {
+  network.failsAt = 1
   await changeCode('old', 'new')
   await updatePendingRangeCodes()
   network.isDown = false
-  await saveAndUpdateRangeCodes('new', 'of another point', async () => ({ ok: false }))
+  await new Promise<void>((arrived) => {
+    void saveAndUpdateRangeCodes('new', 'newest', () => {
+      server.codes = ['newest']
+      arrived()
+      return new Promise<{ ok: boolean }>(() => {})
+    })
+  })
   await updatePendingRangeCodes()
-  expect(codes()).toEqual(expectedCodes('new'))
+  expect(codes()).toEqual(expectedCodes('newest'))
 })
 
 test('if the server refuses the new code of a point or another point has it, the drawn ranges keep the old code', async () => {

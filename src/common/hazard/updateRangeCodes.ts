@@ -59,8 +59,6 @@ export async function saveAndUpdateRangeCodes<O extends { ok: boolean; noRespons
     return outcome
   }
   if (outcome.ok) await kept.setShort(storageKeyOf(from), { ...change, stored: true })
-  // Don't do this before the save: if the server refuses the new code, it may belong to another point.
-  await updateEarlierNotes(from, to)
   void retrying.runAgain()
   return outcome
 }
@@ -110,7 +108,11 @@ async function retry(storageKey: string): Promise<boolean> {
   // If the server knows only the new code, it has saved the code change. If it knows both codes, it has not saved the
   // change, and the new code belongs to a different point.
   const hasNewCode = point && !oldCode.Result?.resultdata
-  if (hasNewCode && !(await updateRangeCodes(change, point))) return true
+  if (hasNewCode) {
+    if (!(await updateRangeCodes(change, point))) return true
+    // Don't do this earlier: if the server has not saved the new code, it may belong to another point.
+    await updateEarlierNotes(from, to)
+  }
   const isOver = hasNewCode || from === to || stored || Date.now() - at > ARRIVAL_LIMIT_MS
   if (isOver) await kept.remove(storageKey)
   return !isOver
@@ -118,9 +120,14 @@ async function retry(storageKey: string): Promise<boolean> {
 
 const retrying = createRetrier(async () => {
   if (session.mode !== 'online' || !session.isOpen()) return 'done'
-  let needsRetry = false
-  for (const storageKey of await kept.keys(storageKeyOf(''))) needsRetry = (await retry(storageKey)) || needsRetry
-  return needsRetry ? 'left' : 'done'
+  const storageKeys = await kept.keys(storageKeyOf(''))
+  const changes = await Promise.all(storageKeys.map((key) => kept.get<CodeChange>(key)))
+  /** Old codes of the changes that need a retry. */
+  const pendingCodes = new Set<string>()
+  // Begin with the newest change: an earlier change of the same point has to wait until the newest code is known.
+  for (const { from, to } of changes.filter((change) => !!change).sort((one, other) => other.at - one.at))
+    if (pendingCodes.has(to) || (await retry(storageKeyOf(from)))) pendingCodes.add(from)
+  return pendingCodes.size ? 'left' : 'done'
 })
 /** Tries to update the ranges for all stored code changes. Resolves after this attempt, even if it failed. */
 export const updatePendingRangeCodes = retrying.runAgain
