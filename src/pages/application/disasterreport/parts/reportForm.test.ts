@@ -58,7 +58,11 @@ test.each([
     { ...codes, COUNTY: '', CITYNAME: '成都市' },
     { COUNTY: '', XZQH: '510100', XZQHNAME: '成都市' },
   ],
-  ['only the name of the county', { UNIFIEDCODE, COUNTYNAME: '都江堰市' }, { COUNTYNAME: '都江堰市' }],
+  [
+    'only the name of the county',
+    { UNIFIEDCODE, COUNTYNAME: '都江堰市' },
+    { COUNTYNAME: '都江堰市', XZQH: '510181', XZQHNAME: '都江堰市' },
+  ],
 ])('a report is in the region of its hazard point if the list of points has %s', (_, point, fields) =>
   expect(fieldsFromPoint(point)).toMatchObject({ ...codes, ...fields }),
 )
