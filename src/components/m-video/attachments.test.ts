@@ -241,6 +241,22 @@ test('if a save adds photos to several records, all of them wait while the app u
   expect([network.asked, [...assigned].sort()]).toEqual([0, ['a x', 'a y', 'b x', 'b y', 'c x', 'c y']])
 })
 
+test('a saved photo is added to its record without waiting for a video that the user adds for the next record', async () => {
+  network.isGood = true
+  const media = useAttachments(() => {}, messages)
+  await media.load('')
+  media.add('n', [photo('1')])
+  const saving = media.assign(['a'])
+  media.add('n', [photo('next')])
+  let endUpload = () => {}
+  const upload = new Promise<void>((end) => (endUpload = end))
+  network.onUpload = () => (network.tried.at(-1) === 'next' ? upload : undefined)
+  await vi.waitFor(() => expect(network.bound).toEqual(['a 1']))
+  endUpload()
+  expect(await saving).toBe(true)
+  network.onUpload = () => undefined
+})
+
 test('if an iPhone has lost a chosen photo, a retry uploads the copy of the photo', async () => {
   const media = useAttachments(() => {}, messages)
   await media.load('')

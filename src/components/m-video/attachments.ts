@@ -231,8 +231,9 @@ export function useAttachments(
     await runInTurn(() => undefined)
     if (isRetry) return
     for (const file of getFiles()) if (file.state === 'failed') await enqueue(file)
-    // If the save has created several records, the call for another record may be uploading some of these files.
-    await runInTurn(() => undefined)
+    // If the save has created several records, the call for another record may be uploading some of these files. Else
+    // don't wait: the user may have added a large video for the next record.
+    if (getFiles().some(({ state }) => state === 'sending')) await runInTurn(() => undefined)
   }
 
   /** Uploads one file and reads its server record. A retry repeats only the steps that failed. */
