@@ -270,9 +270,9 @@ export interface FormTable {
    */
   timeField?: string
   /**
-   * Whether the time in `timeField` only says when the text was published. The same text with today's date is then the
-   * same record, and is not published twice if the response to the first save was lost. Without this, as in a patrol,
-   * the same input can be recorded again on each day.
+   * Whether the time in `timeField` only says when the text was published. If the response to the first save was lost but
+   * the text was published, the same text with today's date is then published again only if the user agrees. Without
+   * this, as in a patrol, the same input can be recorded again on each day.
    */
   isPublication?: boolean
   /**
