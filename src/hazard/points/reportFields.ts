@@ -21,7 +21,8 @@ export function regionOfPoint(point: Row): Row {
 /** Returns the county of a hazard point as the region of a report. A city without counties stands for its county. */
 export function countyOfPoint(point: Row): Row {
   const level = point.COUNTY || point.COUNTYNAME ? 'COUNTY' : 'CITY'
-  return { XZQH: regionOfPoint(point)[level], XZQHNAME: point[`${level}NAME`] ?? '' }
+  const region = regionOfPoint(point)
+  return { XZQH: region[level] || region.CITY, XZQHNAME: point[`${level}NAME`] ?? '' }
 }
 
 /** Returns the position and the address of a hazard point. */

@@ -45,6 +45,7 @@ test.each([
 test.each([
   ['the county of its point', { COUNTY: '441422', COUNTYNAME: '大埔县' }, ['441422', '大埔县']],
   ['the city if it has no counties', { COUNTY: '', COUNTYNAME: '' }, ['441900', '东莞市']],
+  ['the city if its name stands for the county', { COUNTY: null, COUNTYNAME: '东莞市' }, ['441900', '东莞市']],
 ])('the region of a danger report is %s', async (_, county, region) => {
   Object.assign(hazardApi, {
     getzhddetail: async () => ({ Success: true, Result: { CITY: '441900', CITYNAME: '东莞市', ...county } }),
