@@ -160,8 +160,10 @@ beforeEach(async () => {
 })
 
 /** Runs an upload, and answers its questions in turn. Returns the questions and the result. */
-async function upload(...answers: ((question: Question) => void)[]) {
-  const { progress, run } = createUpload()
+const upload = (...answers: ((question: Question) => void)[]) => continueUpload([], ...answers)
+/** Like `upload`, after another upload with these messages. */
+async function continueUpload(earlierNotices: Row[], ...answers: ((question: Question) => void)[]) {
+  const { progress, run } = createUpload(earlierNotices as never)
   const asked: unknown[] = []
   const done = run()
   for (const give of answers) {
@@ -375,6 +377,21 @@ it.each([
     Object.assign(server, { AUDITSTATUS, patrol: { ...patrol, ...colleague } })
     const notices = hasToSubmit ? [{ text: expect.stringContaining('还没有提交') }] : []
     expect(await upload()).toMatchObject({ state: 'done', sent: 1, troubles: [], notices })
+  },
+)
+
+it.each(['12', '77'])(
+  'if the approval lacks input of user %s, the user reads this only once, even if they continue the upload',
+  async (id) => {
+    Object.assign(currentUser, { id, name: '周伟' })
+    await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', ISYHDCHANGE: 2 })
+    Object.assign(currentUser, { id: '12', name: '何敏' })
+    await kept.set(`draft:${id}:survey:LANDSLIP:history:t`, draft)
+    Object.assign(server, { AUDITSTATUS: '3', patrol: { GUID: 'x', TASKGUID: 't', XCINFO: '', DECLAREGUID: 'change' } })
+    const answers = id === '12' ? [] : [(question: Question) => question.type === 'yesNo' && question.answer(true)]
+    const { notices } = await upload(...answers)
+    expect(notices).toMatchObject([{ text: expect.stringContaining('没有提交') }])
+    expect((await continueUpload(notices, ...answers)).notices).toHaveLength(1)
   },
 )
 

@@ -74,7 +74,11 @@ export function createUploadDialog(progress: UploadProgress, visibleProgress: ()
     },
     askAboutConflicts: (question) =>
       askQuestion<KeptValue[] | undefined>((answer) => ({ type: 'conflicts', ...question, answer }), undefined),
-    addNotice: (text) => void progress.notices.push({ title: progress.title, text }),
+    addNotice(text) {
+      const { title, notices } = progress
+      // If the user continues an upload, it can report the same again.
+      if (!notices.some((one) => one.title === title && one.text === text)) notices.push({ title, text })
+    },
     addFailure: (reason) => void progress.failures.push({ title: progress.title, reason }),
   }
 }

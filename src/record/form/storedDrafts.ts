@@ -68,9 +68,11 @@ export async function findDraftsOfRecord(
 export const findDraftsOfNewRecords = async (formName: string) =>
   readDrafts((await kept.keys(draftStorageKey(formName, ''))).filter((key) => key.includes(NEW_RECORD_MARK)))
 
-/** Whether the record has a draft in one of the forms whose names begin with `formNames`. */
-export async function hasDraft(formNames: string[], draftKey: string): Promise<boolean> {
-  const keys = (await Promise.all(formNames.map((name) => kept.keys(draftPrefixOf() + name)))).flat()
+/**
+ * Whether the record has a draft in one of the forms whose names begin with `formNames`. `userId`: the user who typed it.
+ */
+export async function hasDraft(formNames: string[], draftKey: string, userId?: string): Promise<boolean> {
+  const keys = (await Promise.all(formNames.map((name) => kept.keys(draftPrefixOf(userId) + name)))).flat()
   return keys.some((key) => key.endsWith(`:${draftKey}`) || key.includes(`:${draftKey}${NEW_RECORD_MARK}`))
 }
 /**

@@ -70,7 +70,7 @@ export default {
     const declarationForms = ([CHANGE_TAB, WRITE_OFF_TAB, SURVEY_TAB] as const).map(
       (tab) => patrolTabTable[tab].formName,
     )
-    if (readOnlyBecause && (await hasDraft(declarationForms, draftKeyOfPatrol(row.local.TASKGUID))))
+    if (readOnlyBecause && (await hasDraft(declarationForms, draftKeyOfPatrol(row.local.TASKGUID), row.author?.id)))
       row.addNotice('已经送审，手机上还有申请表或调查表的内容没有提交。')
     // Suggest deleting the local patrol only after the approval has accepted the server's patrol. If a running approval
     // refuses that patrol, the local patrol can still be uploaded.
