@@ -330,6 +330,32 @@ test('when an approver returns to a tab, the tab shows corrections by colleagues
   await expect(top(page).locator('textarea')).toHaveValue('情况属实')
 })
 
+test('an approver can open the patrol of a declaration, with its reason and photos', async ({ page, app, server }) => {
+  const { DISASTERUNITNAME: name, BUSINESSID: declaration } = server.store
+    .rows('AUDITINFO')
+    .findLast(({ SJLY }) => SJLY === '2')!
+  const data = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>')
+  const node = '2f5d3c04-1a3e-4c0c-9a0f-3f2c8d5b7a01'
+  const photo = { guid: 'photo', name: '裂缝.svg', node, path: 'photo.svg', type: 'image/svg+xml', data, at: 0 }
+  server.store.rows('mediaFile').push(photo)
+  server.store.rows('mediaBinding').push({ guid: 'photo', file: 'photo', owner: declaration, node })
+  // Another patrol of the same point.
+  const task = server.store.find('TASK_ASSIGNMENT', 'DECLAREGUID', declaration)!
+  server.store.rows('TASK_ASSIGNMENT').unshift({ ...task, GUID: 'earlier', DECLAREGUID: 'earlier' })
+  const field = (name: string) => top(page).locator(`[data-field="${name}"]`).locator('input, textarea')
+  await app.signIn('county')
+  for (const buttonName of ['审批', '详情']) {
+    await app.open(LIST)
+    await cards(page).filter({ hasText: name }).getByRole('button', { name: buttonName, exact: true }).click()
+    if (buttonName === '详情') await tab(page, '审批').click()
+    await button(page, '巡查记录').click()
+    await expect(field('XCINFO')).toHaveValue(/^后缘裂缝加宽/)
+    await tab(page, '隐患点变更').click()
+    await expect(field('JBXX')).toHaveValue(/坡脚新增两户居民$/)
+    await expect(top(page).getByRole('tabpanel').locator('.tile', { hasText: '裂缝' })).toBeVisible()
+  }
+})
+
 test('if a declaration was refused, the user who submitted it can see the reason', async ({ page, app, server }) => {
   const task = server.store.find('TASK_ASSIGNMENT', 'STATUS', '已巡查')!
   const [item, step] = [

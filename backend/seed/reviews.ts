@@ -52,6 +52,61 @@ const reviews: Review[] = [
  */
 export const EARLIER_SURVEYS_TABLE = 'SURVEY_BEFORE'
 
+/** Adds a declaration, and the patrol that has made it. */
+function addPatrol(store: Store, point: Rec, declaration: Rec, day: string): void {
+  const { GUID: DECLAREGUID, STATETYPE, AUDITSTATUS } = declaration
+  const writesOff = STATETYPE === 'D'
+  const [GUID, TASKGUID] = ['patrol00', 'task0000'].map((what) => DECLAREGUID.replace('declared', what))
+  const project = store.rows('PROJECT').findLast(({ type }) => type === 'E')!
+  // The user corrects and submits a patrol again after its declaration was refused.
+  const isRefused = AUDITSTATUS === '2'
+  const ISYHDCHANGE = writesOff ? 3 : 2
+  store.rows('DECLARE').push({
+    ...declaration,
+    DISASTERNAME: point.DISASTERUNITNAME,
+    DISASTERLEVEL: point.DISASTERLEVEL,
+    OCCURTIME: day,
+    WXHS: '9',
+    THREATENPEOPLE: '31',
+    THREATENASSETS: '180',
+    ...(writesOff ? { HXSM: '坡脚已修建挡墙，两年无变形' } : { WXDX: 'C', JBXX: '后缘裂缝加宽，坡脚新增两户居民' }),
+    SBDWYJ: '情况属实',
+    LXR: '何敏',
+    SBDATE: day,
+    EDITOR: '何敏',
+  })
+  store.rows('TASK_ASSIGNMENT').push({
+    ...Object.fromEntries(Object.entries(declaration).filter(([field]) => !/STATE|STATUS|UNITNAME/.test(field))),
+    GUID: TASKGUID,
+    DISASTERNAME: point.DISASTERUNITNAME,
+    TASKTIME: `${day} 08:00:00`,
+    STATUS: isRefused ? '待巡查' : '已巡查',
+    TASKTYPE: '巡排查',
+    TASKUSERID: 'hemin',
+    TASKUSERNAME: '何敏',
+    PROJECTGUID: project.id,
+    PROJECTNAME: project.name,
+    XCRECORDGUID: GUID,
+    DECLAREGUID,
+    ISYHDCHANGE,
+  })
+  store.rows('XC_RECORD').push({
+    GUID,
+    TASKGUID,
+    DECLAREGUID,
+    ISYHDCHANGE,
+    ISSUBMIT: isRefused ? '0' : '1',
+    XCLEVEL: 'C',
+    XCTIME: `${day} 09:00:00`,
+    XCUNITNAME: '都江堰市地质环境监测站',
+    XCPEOPLE: '何敏',
+    XCINFO: writesOff ? '挡墙完好，坡面无裂缝' : '后缘裂缝加宽约3厘米，坡脚新建两户民房',
+    STAYQUESTION: writesOff ? '' : '雨水可沿裂缝下渗',
+    DEALWAY: writesOff ? '' : '已通知住户，并封填裂缝',
+    NOTE: '',
+  })
+}
+
 export function seedReviews(store: Store): void {
   reviews.forEach(({ kind, at = 0, SJLY, type, level, steps = [], STATUS = '3' }, n) => {
     const { table } = hazardKinds.find(({ name }) => name === kind)!
@@ -109,7 +164,7 @@ export function seedReviews(store: Store): void {
     if (SJLY === '1' || SJLY === '2')
       for (const kept of [`${table}_HISTORY`, EARLIER_SURVEYS_TABLE])
         store.rows(kept).push({ ...point, GUID: key('history0'), SJLY, SJLYID: SJLYID ?? declared })
-    if (SJLY === '2') store.rows('DECLARE').push({ ...about, GUID: declared, STATETYPE: type, AUDITSTATUS: STATUS })
+    if (SJLY === '2') addPatrol(store, point, { ...about, GUID: declared, STATETYPE: type, AUDITSTATUS: STATUS }, day)
     // Add the record of the write-off, which belongs to the survey project.
     if (SJLY === '3' && type === 'D') {
       const found = store.find('XIAOHAO', 'DCXM_GUID', `survey-${word}`)

@@ -1,0 +1,34 @@
+import { screenApi } from '@/common/hazard/screenApi'
+import { hazardToken } from '@/common/script/hazardToken'
+import { showNetworkError } from '@/common/script/submit'
+import type { Declaration } from '@/core/records'
+import type { Page, Row } from '@/platform/types'
+import { findKeyInPages } from '@/record/form/findSent'
+
+/**
+ * Opens the patrol that has made this declaration, read-only. An approval knows only the key of the declaration, so the
+ * function looks for it in the list of tasks.
+ */
+export async function openDeclaringPatrol(page: Page, { GUID, DISASTERNAME }: Declaration): Promise<void> {
+  let task: Row = {}
+  const found = await findKeyInPages<Row>(
+    (number, size) => screenApi.getTaskList(number, size, hazardToken(), { DISASTERNAME, STATUS: '已巡查,待巡查' }),
+    (row) => {
+      if (row.DECLAREGUID === GUID) task = row
+      return row.DECLAREGUID === GUID
+    },
+  )
+  if (found === undefined) return showNetworkError(page)
+  // The declaration may have given the point another name than the task has.
+  if (!found) return page.toast('没有找到这次巡查，请在“巡排查”中查看')
+  page.push('pages/application/Screen/tabForm/tabForm', {
+    type: 'browse',
+    GUID: task.GUID,
+    UNIFIEDCODE: task.UNIFIEDCODE,
+    ZHLX: task.DISASTERTYPE,
+    DISASTERUNITNAME: task.DISASTERNAME,
+    XCRECORDGUID: task.XCRECORDGUID,
+    DECLAREGUID: task.DECLAREGUID,
+    ISYHDCHANGE: task.ISYHDCHANGE,
+  })
+}
