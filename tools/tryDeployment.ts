@@ -149,6 +149,10 @@ try {
     'x-content-type-options': 'nosniff',
   })
 
+  // Check that a browser that already has a PDF doesn't open it in a sandbox the next time.
+  server.fail('/own/old.pdf', { status: 304 })
+  expect((await page.request.get(`${origin}/own/old.pdf`)).headers()).not.toHaveProperty('content-security-policy')
+
   // Check that another site can't show the app in a frame.
   await page.goto(`${server.origin}/settings.json`)
   await page.evaluate((origin) => {
