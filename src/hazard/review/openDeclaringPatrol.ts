@@ -18,9 +18,9 @@ export async function openDeclaringPatrol(page: Page, { GUID, DISASTERNAME }: De
       return row.DECLAREGUID === GUID
     },
   )
-  if (found === undefined) return showNetworkError(page)
+  if (found === 'noResponse') return showNetworkError(page)
   // The declaration may have given the point another name than the task has.
-  if (!found) return page.toast('没有找到这次巡查，请在“巡排查”中查看')
+  if (found === 'absent') return page.toast('没有找到这次巡查，请在“巡排查”中查看')
   page.push('pages/application/Screen/tabForm/tabForm', {
     type: 'browse',
     GUID: task.GUID,
