@@ -1,19 +1,18 @@
 /*
  * The first save of a new hazard point. The server creates the declaration and the record of the patrol in one call,
- * together with a task. So `savePatrol.ts` changes how the two forms save: `wrapStoreOfNewDeclaration` is for the
- * declaration form, `wrapStoreOfCreatedRecord` for the record form. The first saves the record form within its own
- * save, so that both forms count as saved afterwards.
+ * together with a task. So `savePatrol.ts` replaces the stores of the two forms: `storeOfNewDeclaration` creates both
+ * records, `storeOfCreatedRecord` updates the record in later saves.
  *
- * After a lost response, the next save first asks what the server has (`find` of the declaration form):
+ * After a lost response, the next save first searches the server for the declaration (`findCreatedDeclaration`):
  *
- * | the server has                                   | the next save                                               |
- * | ------------------------------------------------ | ----------------------------------------------------------- |
- * | neither the declaration nor the record           | sends the one call again                                    |
- * | both, under the keys that were sent              | updates each with its own form                              |
- * | both, under other keys                           | finds them by the task of the new point, and updates each   |
- * | a colleague's point with the same code and name  | stops: the user has to choose another code                  |
- * | both, under the sent keys, but only since `find` | stops before it sends anything; a retry updates each        |
- * | unknown: `find` got no response                  | sends nothing                                               |
+ * | the server has                                       | the next save                                             |
+ * | ---------------------------------------------------- | --------------------------------------------------------- |
+ * | neither the declaration nor the record               | sends the one call again                                  |
+ * | both, under the keys that were sent                  | updates each with its own form                            |
+ * | both, under other keys                               | finds them by the task of the new point, and updates each |
+ * | a colleague's point with the same code and name      | stops: the user has to choose another code                |
+ * | both, under the sent keys, but only since the search | stops before it sends anything; a retry updates each      |
+ * | unknown: the search got no response                  | sends nothing                                             |
  */
 import { isAccepted } from '@/common/script/request'
 import { screenApi } from '@/common/hazard/screenApi'
@@ -24,7 +23,16 @@ import type { Declaration, Patrol } from '@/core/records'
 import { comparablePositionOf, stopIfCodeTaken } from '@/hazard/records'
 import type { Row } from '@/platform/types'
 import { findKeyInPages } from '@/record/form/findSent'
-import { outcomeOf, notSentOutcome, type SaveMethod, type SearchResult } from '@/record/form/store'
+import {
+  outcomeOf,
+  notSentOutcome,
+  type FindSent,
+  type FoundRecord,
+  type Outcome,
+  type SaveMethod,
+  type SearchResult,
+  type UnconfirmedRequest,
+} from '@/record/form/store'
 import { declarationToSave, positionUpdateFromDegrees } from './declarationStore'
 import type { PatrolToSave } from './savePatrol'
 
@@ -43,87 +51,107 @@ async function findTaskOfNewPoint(declaration: Declaration, { PROJECTGUID }: Row
   return typeof found === 'object' ? task : found
 }
 /**
- * Returns whether a colleague has saved the patrol of this task. Code, name and position can't answer this, because two
- * users at one landslide may save the same ones. `undefined`: no response.
+ * Returns who has saved the patrol of this task. Code, name and position can't answer this, because two users at one
+ * landslide may save the same ones. `sentRecord`: the record that this user has sent.
  */
-async function isRecordOfColleague({ XCRECORDGUID }: Row, sentRecord: Patrol = {}): Promise<boolean | undefined> {
+async function findAuthor(
+  { XCRECORDGUID }: Row,
+  sentRecord: Patrol = {},
+): Promise<'thisUser' | 'colleague' | 'noResponse'> {
   const reply = await user.GetDetail(hazardToken(), XCRECORDGUID)
-  const serverRecord: Patrol = reply?.Result ?? {}
+  if (!reply) return 'noResponse'
+  const serverRecord: Patrol = reply.Result ?? {}
   const people = String(serverRecord.XCPEOPLE ?? '')
   const { RealName, userName } = session.user()
-  return reply && !!people && people !== sentRecord.XCPEOPLE && !people.includes(RealName || userName || '')
+  const isOwn = !people || people === sentRecord.XCPEOPLE || people.includes(RealName || userName || '')
+  return isOwn ? 'thisUser' : 'colleague'
 }
 /**
- * For the declaration form of a new point: creates the declaration and the record in one call. If an earlier save has
- * already created them, each form updates its own part.
+ * Searches the server for the declaration that an earlier save of this new point has created. `findByKey`: searches for
+ * a declaration by its key. Also notes the key of the patrol's record if the server has replaced the keys that were
+ * sent.
  */
-export const wrapStoreOfNewDeclaration =
-  ({ recordForm, newPointProject, storedParts, updateProgress }: PatrolToSave) =>
-  (declarationStore: SaveMethod): SaveMethod => ({
-    async find(sent) {
-      const { data } = sent
-      const arrivedDeclaration = await declarationStore.find!(sent)
-      if (arrivedDeclaration !== 'absent') return arrivedDeclaration
-      // The server may have replaced the keys that were sent: search for the task of the new point.
-      const task = await findTaskOfNewPoint(data, newPointProject!)
-      if (typeof task === 'string') return task
-      const found = await declarationStore.find!({ ...sent, data: { ...data, GUID: task.DECLAREGUID } })
-      if (typeof found === 'string') return found
-      // Compare the positions, too: until a point is approved, the server may give its code to another new point.
-      if (
-        comparablePositionOf(found.record!) !==
-        comparablePositionOf({ ...data, ...positionUpdateFromDegrees(data, true) })
-      )
-        return 'absent'
-      const isFromColleague = await isRecordOfColleague(task, storedParts.record)
-      if (isFromColleague === undefined) return 'noResponse'
-      if (isFromColleague) return 'absent'
-      updateProgress({ XC_RECORDGUID: task.XCRECORDGUID })
-      return found
+async function findCreatedDeclaration(
+  { newPointProject, storedParts, updateProgress }: PatrolToSave,
+  findByKey: FindSent<Row>,
+  sent: UnconfirmedRequest,
+): Promise<SearchResult<FoundRecord>> {
+  const foundBySentKey = await findByKey(sent)
+  if (foundBySentKey !== 'absent') return foundBySentKey
+  // The server may have replaced the keys that were sent: search for the task of the new point.
+  const { data } = sent
+  const task = await findTaskOfNewPoint(data, newPointProject!)
+  if (typeof task === 'string') return task
+  const found = await findByKey({ ...sent, data: { ...data, GUID: task.DECLAREGUID } })
+  if (typeof found === 'string') return found
+  // Compare the positions, too: until a point is approved, the server may give its code to another new point.
+  const sentPosition = comparablePositionOf({ ...data, ...positionUpdateFromDegrees(data, true) })
+  if (comparablePositionOf(found.record!) !== sentPosition) return 'absent'
+  const author = await findAuthor(task, storedParts.record)
+  if (author === 'noResponse') return 'noResponse'
+  if (author === 'colleague') return 'absent'
+  updateProgress({ XC_RECORDGUID: task.XCRECORDGUID })
+  return found
+}
+
+/**
+ * Creates the declaration, the record and the task in one call. The record form makes this call as its own save, so that
+ * both forms count as saved afterwards. In the outcome, `record.DECLAREGUID` is the key of the declaration.
+ */
+function createPoint(
+  { recordForm, newPointProject, updateProgress }: PatrolToSave,
+  DeclareDto: Declaration,
+): Promise<Outcome> {
+  async function sendWithDeclaration(XCRecordDto: Patrol): Promise<Outcome> {
+    const reply = await screenApi.SaveEntity_XZ(hazardToken(), { XCRecordDto, ...newPointProject!, DeclareDto })
+    const readKeys = ({ Result }: Row) => {
+      const { XC_RECORDGUID, DECLAREGUID } = Result.resultdata
+      updateProgress({ XC_RECORDGUID, DECLAREGUID })
+      return { keys: [XC_RECORDGUID], record: { GUID: XC_RECORDGUID, DECLAREGUID } }
+    }
+    return outcomeOf(reply, readKeys, isAccepted(reply))
+  }
+  return recordForm.Savedata((recordStore) => ({
+    ...recordStore,
+    async save(record, { existingKey }) {
+      // An earlier save has reached the server after `findCreatedDeclaration` had searched for it. Stop here; the next
+      // save will update the record.
+      return existingKey ? notSentOutcome : sendWithDeclaration(record)
     },
+  }))
+}
+
+/**
+ * Returns the store with which the declaration form saves a new point. If an earlier save has already created the point,
+ * each form updates its own part.
+ */
+export function storeOfNewDeclaration(patrol: PatrolToSave, declarationStore: SaveMethod): SaveMethod {
+  const find: FindSent<Row> = (sent) => findCreatedDeclaration(patrol, declarationStore.find!, sent)
+  return {
+    find,
     async save(declaration, context) {
-      // An earlier save has created the declaration: update it. `savePatrol` then saves the record form with
-      // `wrapStoreOfCreatedRecord`.
+      // `savePatrol` then updates the record with `storeOfCreatedRecord`.
       if (context.existingKey) return declarationStore.save(declaration, context)
       // The server may have stored the point although it refused an earlier save.
-      const findOwnPoint = () => this.find!({ data: declaration, at: context.at })
+      const findOwnPoint = () => find({ data: declaration, at: context.at })
       const stopped = await stopIfCodeTaken(declaration.UNIFIEDCODE, findOwnPoint)
       if (stopped) return stopped
       const position = positionUpdateFromDegrees(declaration, true)
       await context.noteSentValues(position)
-      let DECLAREGUID = ''
-      const outcome = await recordForm.Savedata((recordStore) => ({
-        ...recordStore,
-        async save(patrolRecord, { existingKey }) {
-          // An earlier save of the record reached the server after `find` had searched for it. Stop here; the next save
-          // will update the record.
-          if (existingKey) return notSentOutcome
-          const body = {
-            XCRecordDto: patrolRecord,
-            ...newPointProject!,
-            DeclareDto: declarationToSave({ ...declaration, ...position }),
-          }
-          const reply = await screenApi.SaveEntity_XZ(hazardToken(), body)
-          return outcomeOf(
-            reply,
-            ({ Result }) => {
-              const { XC_RECORDGUID } = Result.resultdata
-              DECLAREGUID = Result.resultdata.DECLAREGUID
-              updateProgress({ XC_RECORDGUID, DECLAREGUID })
-              return { keys: [XC_RECORDGUID], record: { GUID: XC_RECORDGUID, DECLAREGUID } }
-            },
-            isAccepted(reply),
-          )
-        },
-      }))
-      return outcome.ok ? { ok: true, keys: [DECLAREGUID], record: { GUID: DECLAREGUID, ...position } } : outcome
+      const outcome = await createPoint(patrol, declarationToSave({ ...declaration, ...position }))
+      if (!outcome.ok) return outcome
+      const GUID = outcome.record!.DECLAREGUID
+      return { ok: true, keys: [GUID], record: { GUID, ...position } }
     },
-  })
+  }
+}
 
-/** For the record form of a new point: saves the record under the server's key, with the key of its declaration. */
-export const wrapStoreOfCreatedRecord =
-  ({ storedParts }: PatrolToSave) =>
-  (recordStore: SaveMethod): SaveMethod => ({
+/**
+ * Returns the store with which the record form updates the record of a created point: under the server's key, with the
+ * key of its declaration.
+ */
+export function storeOfCreatedRecord({ storedParts }: PatrolToSave, recordStore: SaveMethod): SaveMethod {
+  return {
     ...recordStore,
     async find({ data, at }) {
       // The server may have given the record another key than the one that was sent.
@@ -133,4 +161,5 @@ export const wrapStoreOfCreatedRecord =
       return { key: found.key, record: { ...found.record, DECLAREGUID: data.DECLAREGUID } }
     },
     save: (toSave, context) => recordStore.save({ ...toSave, DECLAREGUID: storedParts.DECLAREGUID }, context),
-  })
+  }
+}

@@ -8,7 +8,7 @@ import { readForSubmission, submitPatrol } from '@/common/hazard/submitPatrol'
 import { signedInUserId } from '@/common/script/sessionExpired'
 import type { Patrol } from '@/core/records'
 import { notSentOutcome, type Outcome, type SaveMethod } from '@/record/form/store'
-import { wrapStoreOfNewDeclaration, wrapStoreOfCreatedRecord } from './saveNewPoint'
+import { storeOfNewDeclaration, storeOfCreatedRecord } from './saveNewPoint'
 
 /** Keys of the parts of a patrol that the server has, from this save or an earlier one. '': the part is not saved. */
 export interface StoredParts {
@@ -58,9 +58,12 @@ export async function savePatrol(patrol: PatrolToSave): Promise<Outcome> {
   const firstUnsaved = forms.find(isUnsaved)
   const blocker = firstUnsaved && firstUnsaved !== recordForm && (await recordForm.findSaveBlocker?.())
   if (blocker) return blocker
-  function wrapperForNewPoint(form: SavableForm) {
-    if (form === declarationForm && !storedParts.DECLAREGUID) return wrapStoreOfNewDeclaration(patrol)
-    return form === recordForm ? wrapStoreOfCreatedRecord(patrol) : undefined
+  function saveForm(form: SavableForm): Promise<Outcome> {
+    if (newPointProject && form === declarationForm && !storedParts.DECLAREGUID)
+      return form.Savedata((formStore) => storeOfNewDeclaration(patrol, formStore))
+    if (newPointProject && form === recordForm)
+      return form.Savedata((formStore) => storeOfCreatedRecord(patrol, formStore))
+    return form.Savedata()
   }
   let earlyReading: ReturnType<typeof readForSubmission> | undefined
   for (const form of forms) {
@@ -70,7 +73,7 @@ export async function savePatrol(patrol: PatrolToSave): Promise<Outcome> {
     // on a slow network, each call takes seconds.
     if (submitsNow && form === surveyForm)
       earlyReading = readForSubmission(storedParts.XC_RECORDGUID, storedParts.DECLAREGUID)
-    const outcome = await form.Savedata(newPointProject && wrapperForNewPoint(form))
+    const outcome = await saveForm(form)
     if (!outcome.ok) return outcome
     // An offline save returns no keys.
     if (form === recordForm && outcome.keys[0]) updateProgress({ XC_RECORDGUID: outcome.keys[0] })
