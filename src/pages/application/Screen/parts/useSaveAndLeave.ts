@@ -66,7 +66,10 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   page.bus.on('sessionMode', (mode) => {
     if (patrol.isPendingUpload.value) return
     const changeStores = () => Promise.allSettled(forms().map((form) => form.switchStore(mode === 'online')))
-    if (!savingForms) return void (storeChange = changeStores())
+    if (!savingForms) {
+      storeChange = changeStores()
+      return
+    }
     // During a save no form changes its store: otherwise one part of the patrol would be saved on the server, and
     // another part on the phone. But copy the records at once: the phone may close the app before the save ends.
     storeChange = savingForms.then(changeStores, changeStores)
@@ -114,29 +117,41 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     return outcome
   }
 
+  /**
+   * Prepares the save, and begins again if it depends on something that has changed meanwhile. `undefined`: the save is
+   * not possible, because a new point needs the network.
+   */
+  async function prepareUntilUnchanged(wantsSubmit: boolean): Promise<PreparedSave | undefined> {
+    for (;;) {
+      await storeChange
+      // `prepareSave` needs the answer. This asks the server again only if an earlier question got no response.
+      if (query.DECLAREGUID && worksOnline.value) await patrol.checkWhetherNewPoint()
+      // Wait until all forms have restored their drafts, so that the save includes this input.
+      await Promise.all(forms().map((form) => form.waitForDrafts()))
+      // The user may have gone online or offline meanwhile.
+      const latestChange = storeChange
+      await latestChange
+      if (needsNetwork.value) return undefined
+      // Leave the field first, because some rows correct their text only then. On an iPhone, a tapped button takes no
+      // focus.
+      if (page.ref.alive) closeKeyboard()
+      const save = await prepareSave(patrol, patrolTabs, wantsSubmit)
+      // With other stores or another result, the save may include other forms.
+      const hasSameStores = storeChange === latestChange
+      const hasSameResult = save.result === String(save.recordForm?.record.ISYHDCHANGE ?? '')
+      if (hasSameStores && hasSameResult) return save
+    }
+  }
+
   /** Returns `undefined` if the patrol can't be saved now. The user has then read why. */
   async function prepareAndCheck(wantsSubmit: boolean): Promise<PreparedSave | undefined> {
-    await storeChange
-    // `prepareSave` needs the answer. This asks the server again only if an earlier question got no response.
-    if (query.DECLAREGUID && worksOnline.value) await patrol.checkWhetherNewPoint()
-    // Wait until all forms have restored their drafts, so that the save includes this input.
-    await Promise.all(forms().map((form) => form.waitForDrafts()))
-    // The user may have gone online or offline meanwhile.
-    const latestChange = storeChange
-    await latestChange
-    if (needsNetwork.value) return showWhyStopped(NEW_POINT_NEEDS_NETWORK)
-    // Leave the field first, because some rows correct their text only then. On an iPhone, a tapped button takes no
-    // focus.
-    if (page.ref.alive) closeKeyboard()
-    const save = await prepareSave(patrol, patrolTabs, wantsSubmit)
-    // The user has gone online or offline again, or has chosen another result: the save may need other stores or forms.
-    const hasOtherResult = save.result !== String(save.recordForm?.record.ISYHDCHANGE ?? '')
-    if (storeChange !== latestChange || hasOtherResult) return prepareAndCheck(wantsSubmit)
+    const save = await prepareUntilUnchanged(wantsSubmit)
+    if (!save) return showWhyStopped(NEW_POINT_NEEDS_NETWORK)
     // The survey form still shows the local copy if the server did not respond, if the phone was too full to store the
     // input for the switch to the server, or if the page was closed before. Don't submit the patrol then: its approval
     // would not see this input.
-    if ((wantsSubmit || !page.ref.alive) && save.toServer && !save.savesAllOnServer)
-      return showWhyStopped(UNSAVED_INPUT_MESSAGE)
+    const leavesSurveyOnPhone = save.toServer && !save.savesAllOnServer
+    if (leavesSurveyOnPhone && (wantsSubmit || !page.ref.alive)) return showWhyStopped(UNSAVED_INPUT_MESSAGE)
     const incompleteForm = patrolTabs.findIncompleteForm(save.requiredForms)
     if (!incompleteForm) return save
     if (page.ref.alive) await patrolTabs.showWhatIsMissing(incompleteForm, save.requiredForms)
@@ -170,8 +185,12 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     if (!showAfterLeaving({ ok: false, message: text })) showMessage(text)
   }
   function successText({ savesAllOnServer, submitsNow, needsFinishAfterUpload }: PreparedSave, todo = ''): string {
-    if (savesAllOnServer) return (submitsNow ? '提交成功！' : addsPoint ? '新增成功！' : '保存成功！') + todo
-    return needsUpload ? SAVED_ON_PHONE_MESSAGE + (needsFinishAfterUpload ? FINISH_AFTER_UPLOAD : '') : RECORD_ON_SERVER
+    if (savesAllOnServer) {
+      if (submitsNow) return `提交成功！${todo}`
+      return (addsPoint ? '新增成功！' : '保存成功！') + todo
+    }
+    if (!needsUpload) return RECORD_ON_SERVER
+    return needsFinishAfterUpload ? SAVED_ON_PHONE_MESSAGE + FINISH_AFTER_UPLOAD : SAVED_ON_PHONE_MESSAGE
   }
   function leave(text: string): void {
     page.bus.emit('disasterAddSuccess', true)
@@ -184,27 +203,25 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   const { busy, submit } = useSubmit()
   /** The whole save since the user's tap, with its checks and questions. */
   let runningSave: Promise<void> | undefined
+  async function runSave(wantsSubmit: boolean): Promise<void> {
+    if (phase === 'closing') return
+    const keys = [draftKey, ...forms().map(({ record }) => pointKey(record.UNIFIEDCODE))]
+    runningSave = trackSave(page.ref, keys, saveInSteps(wantsSubmit), async () => {
+      const [patrolRecord] = await Promise.all(forms().map((form) => form.finishForNextPage(hadNoResponse)))
+      return patrolRecord
+    })
+    try {
+      await runningSave
+    } catch (error) {
+      // Whatever the phase is, let the user save again.
+      enterPhase('editing')
+      throw error
+    } finally {
+      runningSave = undefined
+    }
+  }
   const saveData = (wantsSubmit: boolean) =>
-    submit(
-      async () => {
-        if (phase === 'closing') return
-        const keys = [draftKey, ...forms().map(({ record }) => pointKey(record.UNIFIEDCODE))]
-        runningSave = trackSave(page.ref, keys, saveInSteps(wantsSubmit), async () => {
-          const [patrolRecord] = await Promise.all(forms().map((form) => form.finishForNextPage(hadNoResponse)))
-          return patrolRecord
-        })
-        try {
-          await runningSave
-        } catch (error) {
-          // Whatever the phase is, let the user save again.
-          enterPhase('editing')
-          throw error
-        } finally {
-          runningSave = undefined
-        }
-      },
-      wantsSubmit ? '正在提交，请稍候' : '正在保存，请稍候',
-    )
+    submit(() => runSave(wantsSubmit), wantsSubmit ? '正在提交，请稍候' : '正在保存，请稍候')
   /** Whether the phone keeps the drafts when the user leaves the page. */
   const staysAsDraft = () =>
     phase !== 'closing' && !isStorageFull() && (hadNoResponse || forms().some((form) => form.staysAsDraft()))
@@ -225,7 +242,9 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     runningSave: () => runningSave,
     hasUnsavedPhotos: () => forms().some((form) => form.hasUnsavedPhotos()),
   })
-  page.onUnload(() => void (staysAsDraft() && page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)))
+  page.onUnload(() => {
+    if (staysAsDraft()) page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)
+  })
 
   const canSubmit = () => patrol.isReady.value && worksOnline.value && !isReadOnly.value && !patrol.hasFixedResult.value
   watchEffect(() => page.setButtons(canSubmit() ? ['提交'] : []))
