@@ -167,11 +167,3 @@ export const hxScreen: DeclarationTable = {
     { title: '', rows: 'media' },
   ],
 }
-
-/** Fields of the declaration that the survey form copies, each with the event that sends the value there. */
-export const SURVEY_EVENT_BY_FIELD: Row = {
-  DISASTERUNITNAME: 'setName',
-  WXHS: 'setHOME',
-  THREATENPEOPLE: 'setPEO',
-  THREATENASSETS: 'setMoney',
-}
