@@ -7,18 +7,16 @@ import { screenApi } from '@/common/hazard/screenApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { refusalReason } from '@/common/script/request'
 import { dayText } from '@/core/dates'
-import { readPosition } from '@/core/degrees'
 import type { Declaration, HazardPoint } from '@/core/records'
 import { kindByName, kindByNameOrSlope } from '@/hazard/kinds'
 import { readSurveyFromPhone, stopIfCodeTaken } from '@/hazard/records'
 import { emptyDeclaration } from '@/hazard/review/records'
 import { changedFieldValues } from '@/record/form/changedFields'
-import { outcomeOf, extractRecord, combineRecords, notSentOutcome, refusedOutcome } from '@/record/form/store'
-import type { FormStore, OpenedForm } from '@/record/form/store'
+import { outcomeOf, extractRecord, notSentOutcome, refusedOutcome } from '@/record/form/store'
+import type { FormStore, OpenedForm, Outcome } from '@/record/form/store'
 import { mergeForSave } from '@/record/merge'
-import { systemConfig } from '@/static/config/systemConfig'
 import type { DeclarationTable } from './declarationForms'
-import { D_to_DFM, DFM_to_D, DFM_to_YSJWD } from './degrees'
+import { defaultPosition, degreeFields, positionUpdateFromDegrees } from './declarationPosition'
 
 export interface DeclaredPoint {
   UNIFIEDCODE: string
@@ -32,26 +30,6 @@ const text = (value: unknown) => String(value ?? '')
 const NOT_READ = '申请没有取到。'
 const SURVEY_NOT_READ = '隐患点信息没有取到。'
 const isWriteOff = ({ STATETYPE }: Declaration) => STATETYPE === 'D'
-
-/**
- * Returns the degrees, minutes and seconds that the form shows. If the record has none, they are computed from its
- * decimal position.
- */
-const degreeFields = ({ LONGITUDE, LATITUDE, orzLongitude, orzLatitude }: Declaration): Declaration =>
-  combineRecords({
-    orzLongitude: orzLongitude?.degree ? orzLongitude : D_to_DFM(LONGITUDE, 180),
-    orzLatitude: orzLatitude?.degree ? orzLatitude : D_to_DFM(LATITUDE, 90),
-  })
-/** Returns all position fields of the declaration for a position in decimal degrees. */
-export function fieldsFromPosition(LONGITUDE: string, LATITUDE: string): Declaration {
-  const [x, y] = [D_to_DFM(LONGITUDE, 180), D_to_DFM(LATITUDE, 90)]
-  return {
-    LONGITUDE,
-    LATITUDE,
-    ...degreeFields({ LONGITUDE, LATITUDE }),
-    ...(x && y && { YSJD: DFM_to_YSJWD(x), YSWD: DFM_to_YSJWD(y) }),
-  }
-}
 
 /**
  * Returns the record as the form edits it: the server's fields, the name of the region, and the degrees that the form
@@ -79,35 +57,6 @@ function declarationToEdit(
 export function pointForRangeMap(found: Declaration): HazardPoint {
   const { DISASTERUNITNAME: DISASTERNAME, DISASTERTYPE, LATITUDE, LONGITUDE, SJLY, SJLYID, UNIFIEDCODE } = found
   return { DISASTERNAME, DISASTERTYPE, LATITUDE, LONGITUDE, SJLY, SJLYID, UNIFIEDCODE }
-}
-
-/**
- * Initial position of a new point: the centre of the map. `hasPosition` treats a point at this position as a point
- * without one.
- */
-const defaultPosition = () => systemConfig.mapCenter.map((degree) => Number(degree).toFixed(6))
-const hasPosition = ({ LONGITUDE, LATITUDE }: Declaration) =>
-  readPosition(LONGITUDE, LATITUDE) && defaultPosition().join() !== [LONGITUDE, LATITUDE].join()
-/**
- * Returns the position fields for the typed degrees, if the point has no position yet. In a new point, typed degrees
- * also replace a position that was picked on the map or saved before. `{}`: the record keeps its position.
- */
-export function positionUpdateFromDegrees(record: Declaration, isNew = false): Declaration {
-  const { LONGITUDE, LATITUDE } = record
-  const typedPosition = (of: Declaration) => [
-    DFM_to_D(extractRecord(of, 'orzLongitude'), 180),
-    DFM_to_D(extractRecord(of, 'orzLatitude'), 90),
-  ]
-  const [x, y] = typedPosition(record)
-  // Compare in whole seconds: a position that was picked on the map is more exact than the degrees in the form.
-  const isSamePosition = () => typedPosition(degreeFields({ LONGITUDE, LATITUDE })).join() === [x, y].join()
-  return x && y && !(hasPosition(record) && (!isNew || isSamePosition())) ? fieldsFromPosition(x, y) : {}
-}
-
-/** Returns the record with the position that the map has to show. `undefined`: the point has no position yet. */
-export function recordWithMapPosition(record: Declaration, isNew: boolean): Declaration | undefined {
-  const positionedRecord = { ...record, ...positionUpdateFromDegrees(record, isNew) }
-  return hasPosition(positionedRecord) ? positionedRecord : undefined
 }
 
 /** Returns the record as the server expects it, without the fields that only the form has. */
@@ -161,30 +110,65 @@ export function createDeclarationStore(
       ? undefined
       : { record: declarationToEdit(reply.Result, point), key, readOnlyBecause }
   }
+  /** Whether the form declares a change of a known point. Then it also works offline, with the survey on the phone. */
   const startsWithCopy = !!table.feedsSurvey && !!UNIFIEDCODE
+
+  // ---- the cases in which the form opens
+  async function openExisting(): Promise<OpenedForm | undefined> {
+    const found = await read(DECLAREID)
+    if (found?.isNew) return { refused: NOT_READ }
+    return found?.record && isOfOtherForm(found.record)
+      ? { ...found, prefilled: { STATETYPE: table.stateType } }
+      : found
+  }
+  function openForNewPoint(id: string): OpenedForm {
+    const [LONGITUDE, LATITUDE] = defaultPosition()
+    const record = { ...emptyDeclaration(), LONGITUDE, LATITUDE, DISASTERTYPE, OCCURTIME: dayText(), place: '' }
+    return newDeclaration(id, record, table.feedsSurvey ? '' : table.stateType)
+  }
+  async function openWithSurvey(id: string): Promise<OpenedForm | undefined> {
+    const reply = await readSurvey()
+    if (!reply?.Success) return reply && { refused: SURVEY_NOT_READ + refusalReason(reply) }
+    return newFromSurvey(id, reply.Result)
+  }
+  async function openWithSurveyOnPhone(id: string): Promise<OpenedForm | undefined> {
+    const found = await readSurveyFromPhone(kindByNameOrSlope(DISASTERTYPE), UNIFIEDCODE)
+    return found && { ...newFromSurvey(id, found.record), key: id, onPhone: true }
+  }
+
+  // ---- the steps of a save
+  /**
+   * Adds to a new declaration what colleagues have corrected in the survey since it was copied. `blocker`: why the save
+   * has to stop.
+   */
+  async function addCorrections(
+    input: Declaration,
+    { isNew, copiedFrom }: OpenedForm,
+  ): Promise<{ record: Declaration; blocker?: Outcome }> {
+    if (!isNew || !copiedFrom) return { record: input }
+    const reply = await readSurvey()
+    if (!reply) return { record: input, blocker: notSentOutcome }
+    if (!reply.Success) return { record: input, blocker: refusedOutcome(SURVEY_NOT_READ + refusalReason(reply)) }
+    const survey = reply.Result ? newFromSurvey('', reply.Result).copiedFrom! : {}
+    return { record: mergeForSave(input, copiedFrom, survey, { always: table.fieldGroups }) }
+  }
+  /** Returns why the declaration with this key can't give the point the code. `undefined`: it can. */
+  async function findCodeBlocker(key: string, code: string): Promise<Outcome | undefined> {
+    if (code === UNIFIEDCODE) return undefined
+    return stopIfCodeTaken(code, async () => {
+      const reply = await screenApi.GetFormData(hazardToken(), key)
+      if (!reply) return 'noResponse'
+      return reply.Result && text(reply.Result.UNIFIEDCODE) === code ? reply.Result : 'absent'
+    })
+  }
+
   return {
     draftKey: patrolDraftKey || DECLAREID || UNIFIEDCODE,
     startsWithCopy,
     async open(id) {
-      if (startsWithCopy && isFilledInOffline()) {
-        const found = await readSurveyFromPhone(kindByNameOrSlope(DISASTERTYPE), UNIFIEDCODE)
-        return found && { ...newFromSurvey(id, found.record), key: id, onPhone: true }
-      }
-      if (DECLAREID) {
-        const found = await read(DECLAREID)
-        if (found?.isNew) return { refused: NOT_READ }
-        return found?.record && isOfOtherForm(found.record)
-          ? { ...found, prefilled: { STATETYPE: table.stateType } }
-          : found
-      }
-      if (!UNIFIEDCODE) {
-        const [LONGITUDE, LATITUDE] = defaultPosition()
-        const record = { ...emptyDeclaration(), LONGITUDE, LATITUDE, DISASTERTYPE, OCCURTIME: dayText(), place: '' }
-        return newDeclaration(id, record, table.feedsSurvey ? '' : table.stateType)
-      }
-      const reply = await readSurvey()
-      if (!reply?.Success) return reply && { refused: SURVEY_NOT_READ + refusalReason(reply) }
-      return newFromSurvey(id, reply.Result)
+      if (startsWithCopy && isFilledInOffline()) return openWithSurveyOnPhone(id)
+      if (DECLAREID) return openExisting()
+      return UNIFIEDCODE ? openWithSurvey(id) : openForNewPoint(id)
     },
     async reread({ key, record }) {
       const found = await read(text(key || record?.GUID))
@@ -194,25 +178,13 @@ export function createDeclarationStore(
       return differs ? { readOnlyBecause: found.readOnlyBecause } : found
     },
     async save(input, { opened, existingKey, noteSentValues }) {
-      let record = input
-      if (opened.isNew && opened.copiedFrom) {
-        // Colleagues may have corrected the survey since it was copied.
-        const reply = await readSurvey()
-        if (!reply?.Success) return reply ? refusedOutcome(SURVEY_NOT_READ + refusalReason(reply)) : notSentOutcome
-        const survey = reply.Result ? newFromSurvey('', reply.Result).copiedFrom! : {}
-        record = mergeForSave(input, opened.copiedFrom, survey, { always: table.fieldGroups })
-      }
+      const { record, blocker } = await addCorrections(input, opened)
+      if (blocker) return blocker
       const key = opened.isNew ? declarationKeyOfPatrol() || existingKey : text(opened.key || opened.record?.GUID)
-      const code = text(record.UNIFIEDCODE)
-      const findWithThisCode = async () => {
-        const reply = await screenApi.GetFormData(hazardToken(), key)
-        if (!reply) return 'noResponse'
-        return reply.Result && text(reply.Result.UNIFIEDCODE) === code ? reply.Result : 'absent'
-      }
-      // After a lost response, a new declaration can't be found under its own key on every server.
-      const needsCheck = !opened.isNew && code !== UNIFIEDCODE
-      const stopped = needsCheck ? await stopIfCodeTaken(code, findWithThisCode) : undefined
-      if (stopped) return stopped
+      // Don't check the code of a new declaration. After a lost response, the server may already have this declaration,
+      // and not every server finds it under its own key.
+      const codeBlocker = opened.isNew ? undefined : await findCodeBlocker(key, text(record.UNIFIEDCODE))
+      if (codeBlocker) return codeBlocker
       const position = positionUpdateFromDegrees(record, !UNIFIEDCODE)
       await noteSentValues({ ...changedFieldValues(record, input), ...position })
       const body = { ...declarationToSave({ ...record, ...position }), ...typedDegrees(record), ISTASKASSIGNMENT: '1' }

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { recordWithMapPosition, positionUpdateFromDegrees } from './declarationStore'
+import { recordWithMapPosition, positionUpdateFromDegrees } from './declarationPosition'
 import { D_to_DFM, DFM_to_D } from './degrees'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { mapCenter: [103.6, 31] } }))

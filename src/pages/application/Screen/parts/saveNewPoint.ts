@@ -33,7 +33,8 @@ import {
   type SearchResult,
   type UnconfirmedRequest,
 } from '@/record/form/store'
-import { declarationToSave, positionUpdateFromDegrees } from './declarationStore'
+import { positionUpdateFromDegrees } from './declarationPosition'
+import { declarationToSave } from './declarationStore'
 import type { PatrolToSave } from './savePatrol'
 
 /** Finds the task that the server created for a new point. */
