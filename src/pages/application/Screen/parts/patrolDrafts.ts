@@ -51,57 +51,91 @@ export async function discardFirstDrafts(storedDrafts: StoredDraft[]): Promise<v
     if ((await kept.get<Draft>(stored.storageKey))?.at === stored.draft.at) await discardStoredDraft(stored)
 }
 
-/** Whether the phone has the point of these drafts: offline, the app advises the user to register it in another form. */
-const isPointRegistered = async (drafts: StoredDraft[]): Promise<boolean> =>
-  (
-    await Promise.all(drafts.map(({ draft }) => isDeclaredPointOnPhone({ ...draft.first, ...draft.fields }, draft.at)))
-  ).includes(true)
+/** A new point that an earlier page has left unsaved. */
+interface UnsavedPoint {
+  draftKey: string
+  drafts: PageDraft[]
+  /**
+   * Whether the point was begun offline, where there are no projects. It may belong to another project than this page,
+   * so its drafts stay even if the user does not restore them here.
+   */
+  hasNoProject: boolean
+}
+/** Finds an unsaved point: first those of this project. `skippedKeys`: draft keys of points that are left out. */
+async function findUnsavedPoint(
+  page: Page,
+  newPointPrefix: string,
+  prefixWithoutProject: string,
+  skippedKeys: string[],
+): Promise<UnsavedPoint | undefined> {
+  const isOfThisProject = ({ draftKey }: PageDraft) => draftKey.startsWith(newPointPrefix)
+  // If the save of a point without a project has begun, the server may already have the point.
+  const begunSaves = await kept.keys(patrolProgressKey(prefixWithoutProject))
+  const isUnsentWithoutProject = ({ draftKey }: PageDraft) =>
+    draftKey.startsWith(prefixWithoutProject) && !begunSaves.includes(patrolProgressKey(draftKey))
+  const drafts = (await findDraftsByPrefix(NEW_POINT_DRAFT_KEY_PREFIX)).filter(
+    (stored) =>
+      (isOfThisProject(stored) || isUnsentWithoutProject(stored)) &&
+      !skippedKeys.includes(stored.draftKey) &&
+      !isSavedElsewhere(page.ref, [stored.draftKey]),
+  )
+  const firstDraft = drafts.find(isOfThisProject) ?? drafts[0]
+  if (!firstDraft) return undefined
+  const { draftKey } = firstDraft
+  return {
+    draftKey,
+    drafts: drafts.filter((stored) => stored.draftKey === draftKey),
+    hasNoProject: !isOfThisProject(firstDraft),
+  }
+}
+/** Whether the phone has this point: offline, the app advises the user to register it in another form. */
+async function isRegisteredOnPhone({ drafts }: UnsavedPoint): Promise<boolean> {
+  const areRegistered = drafts.map(({ draft }) => isDeclaredPointOnPhone({ ...draft.first, ...draft.fields }, draft.at))
+  return (await Promise.all(areRegistered)).includes(true)
+}
+/** Moves the drafts and the progress of the point to the page with this draft key. */
+async function movePoint(point: UnsavedPoint, nextDraftKey: string): Promise<void> {
+  const progress = await kept.get<PatrolProgress>(patrolProgressKey(point.draftKey))
+  if (progress) await kept.setShort(patrolProgressKey(nextDraftKey), progress)
+  await moveDrafts(nextDraftKey, point.drafts)
+  await kept.remove(patrolProgressKey(point.draftKey))
+}
+async function deletePoint({ draftKey, drafts }: UnsavedPoint): Promise<void> {
+  await Promise.all(drafts.map(deleteStoredDraft))
+  await kept.remove(patrolProgressKey(draftKey))
+}
 
 /**
- * Asks the user about each new point that an earlier page left unsaved, until they restore one or have discarded all.
- * The drafts and the progress of the restored point move to `draftKey`, the key of this page. Those of a discarded
- * point are deleted. `newPointPrefix`: start of the draft keys of these points. `prefixWithoutProject`: the same for
- * points that were begun offline, where there are no projects. They may belong to another project, so the app deletes
- * none of them here; `skipped` has those that the user does not want to restore, and those that are registered. `true`:
- * the forms can open. `undefined`: the page closed before the user answered.
+ * Asks the user about each new point that an earlier page left unsaved, until they restore one or have answered for all.
+ * The restored point moves to `draftKey`, the key of this page. `newPointPrefix`: start of the draft keys of points in
+ * this project. `prefixWithoutProject`: the same for points that were begun offline. Returns whether the forms can open:
+ * `false` if the page closed before the user answered.
  */
 export async function offerToRestoreUnsavedPoint(
   page: Page,
   draftKey: string,
   newPointPrefix: string,
   prefixWithoutProject: string,
-  skipped: string[] = [],
-): Promise<true | undefined> {
-  const isOfThisProject = ({ draftKey: key }: PageDraft) => key.startsWith(newPointPrefix)
-  // If the save of a point without a project has begun, the server may already have the point.
-  const begunSaves = await kept.keys(patrolProgressKey(prefixWithoutProject))
-  const isUnsentWithoutProject = ({ draftKey: key }: PageDraft) =>
-    key.startsWith(prefixWithoutProject) && !begunSaves.includes(patrolProgressKey(key))
-  const drafts = (await findDraftsByPrefix(NEW_POINT_DRAFT_KEY_PREFIX)).filter(
-    (stored) =>
-      (isOfThisProject(stored) || isUnsentWithoutProject(stored)) &&
-      !skipped.includes(stored.draftKey) &&
-      !isSavedElsewhere(page.ref, [stored.draftKey]),
-  )
-  const firstDraft = drafts.find(isOfThisProject) ?? drafts[0]
-  if (!firstDraft) return true
-  const draftsOfPoint = drafts.filter((draft) => draft.draftKey === firstDraft.draftKey)
-  const stays = !isOfThisProject(firstDraft)
-  const offerNext = () =>
-    offerToRestoreUnsavedPoint(page, draftKey, newPointPrefix, prefixWithoutProject, [...skipped, firstDraft.draftKey])
-  if (stays && (await isPointRegistered(draftsOfPoint))) return offerNext()
-  // Forget the user's answer about another point, so that this point gets its own question. The forms of the page reuse
-  // the latest answer.
-  forgetRestoreAnswers(page)
-  const restores = await askOnceToRestore(page, 0, { ...summarizeDrafts(draftsOfPoint), stays })
-  if (restores === undefined) return undefined
-  if (restores || !stays) {
-    const progress = restores && (await kept.get<PatrolProgress>(patrolProgressKey(firstDraft.draftKey)))
-    if (progress) await kept.setShort(patrolProgressKey(draftKey), progress)
-    await (restores ? moveDrafts(draftKey, draftsOfPoint) : Promise.all(draftsOfPoint.map(deleteStoredDraft)))
-    await kept.remove(patrolProgressKey(firstDraft.draftKey))
+): Promise<boolean> {
+  const skippedKeys: string[] = []
+  for (;;) {
+    // Search again after each question: the drafts may have changed while the user was reading it.
+    const point = await findUnsavedPoint(page, newPointPrefix, prefixWithoutProject, skippedKeys)
+    if (!point) return true
+    skippedKeys.push(point.draftKey)
+    if (point.hasNoProject && (await isRegisteredOnPhone(point))) continue
+    // Forget the user's answer about another point, so that this point gets its own question. The forms of the page
+    // reuse the latest answer.
+    forgetRestoreAnswers(page)
+    const summary = { ...summarizeDrafts(point.drafts), stays: point.hasNoProject }
+    const restores = await askOnceToRestore(page, 0, summary)
+    if (restores === undefined) return false
+    if (restores) {
+      await movePoint(point, draftKey)
+      return true
+    }
+    if (!point.hasNoProject) await deletePoint(point)
   }
-  return restores || offerNext()
 }
 
 /**
@@ -115,14 +149,15 @@ export async function moveNewPointDraftsToTask(
   point: Declaration,
 ): Promise<void> {
   for (const { draftKey: newPointDraftKey, record, drafts } of await findDraftsOfReportedPoint(listedRecord, point)) {
-    // The save that got no response sent the record together with the declaration. So store the record as an
-    // unconfirmed save in the draft of its own form.
-    const sentRecord = { ...record, DECLAREGUID: listedRecord.DECLAREGUID }
-    await moveDrafts(draftKey, drafts, ({ storageKey, draft }) =>
-      record && storageKey.includes(`:${patrolForm.name}:`)
-        ? { ...draft, achieved: { steps: {}, sent: {}, tries: [{ data: {}, typed: sentRecord, at: draft.at ?? '' }] } }
-        : draft,
-    )
+    await moveDrafts(draftKey, drafts, ({ storageKey, draft }) => {
+      const isOfRecordForm = storageKey.includes(`:${patrolForm.name}:`)
+      if (!record || !isOfRecordForm) return draft
+      // The save that got no response sent the record together with the declaration. So store the record as an
+      // unconfirmed save in the draft of its own form.
+      const sentRecord = { ...record, DECLAREGUID: listedRecord.DECLAREGUID }
+      const attempt = { data: {}, typed: sentRecord, at: draft.at ?? '' }
+      return { ...draft, achieved: { steps: {}, sent: {}, tries: [attempt] } }
+    })
     await kept.remove(patrolProgressKey(newPointDraftKey))
   }
 }
@@ -137,7 +172,12 @@ export async function addToDeclarationDraft(draftKey: string, tab: string, input
   const newest = (await findDraftsOfRecord(formName, [draftKey])).at(-1)
   const { files, here, fields, at } = newest?.draft ?? {}
   const draft = { files, here, fields: { ...input, ...fields }, at }
-  // Delete the old draft only after its content is stored again: the phone may close the app in between.
-  if (newest?.storageKey === storageKey) await kept.set(storageKey, draft)
-  else if ((await addToDraft(formName, draftKey, draft)) && newest) await kept.remove(newest.storageKey)
+  if (newest?.storageKey === storageKey) {
+    await kept.set(storageKey, draft)
+    return
+  }
+  // The draft of a new declaration has another key. Delete it only after its content is stored again: the phone may close
+  // the app in between.
+  const isStored = await addToDraft(formName, draftKey, draft)
+  if (newest && isStored) await kept.remove(newest.storageKey)
 }
