@@ -9,8 +9,13 @@ import { NEW_POINT_DRAFT_KEY_PREFIX, patrolForm, WRITE_OFF_TAB } from '@/hazard/
 import { findDraftsOfReportedPoint, patrolProgressKey } from '@/hazard/review/unsavedPatrolInput'
 import { kept } from '@/platform/kept'
 import type { Page } from '@/platform/types'
-import { draftStorageKey, NEW_RECORD_MARK, photoPathsOf, type Draft } from '@/record/form/draft'
-import { askOnceToRestore, forgetRestoreAnswers, type DraftSummary } from '@/record/form/restoreQuestion'
+import { draftStorageKey, isDeferredSave, NEW_RECORD_MARK, photoPathsOf, type Draft } from '@/record/form/draft'
+import {
+  askOnceToRestore,
+  forgetRestoreAnswers,
+  setRestoreQuestionSummary,
+  type DraftSummary,
+} from '@/record/form/restoreQuestion'
 import { isSavedElsewhere } from '@/record/form/runningSaves'
 import { isUnconfirmed } from '@/record/form/saving'
 import {
@@ -19,6 +24,7 @@ import {
   discardStoredDraft,
   findDraftsByPrefix,
   findDraftsOfRecord,
+  findPageDrafts,
   moveDrafts,
   type PageDraft,
   type StoredDraft,
@@ -27,7 +33,7 @@ import { bgScreen, hxScreen } from './declarationForms'
 import type { PatrolProgress } from './patrolProgress'
 
 /** Describes all drafts of one patrol for the question whether to restore them. `name`: the point's name, if known. */
-export function summarizeDrafts(storedDrafts: StoredDraft[], name = ''): DraftSummary {
+function summarizeDrafts(storedDrafts: StoredDraft[], name = ''): DraftSummary {
   const drafts = storedDrafts.map(({ draft }) => draft)
   const pointNames = drafts.map(({ first, fields }) => fields.DISASTERUNITNAME || first?.DISASTERUNITNAME)
   return {
@@ -49,6 +55,17 @@ export async function discardFirstDrafts(storedDrafts: StoredDraft[]): Promise<v
     firstDrafts.set(stored.storageKey.split(NEW_RECORD_MARK)[0]!, stored)
   for (const stored of firstDrafts.values())
     if ((await kept.get<Draft>(stored.storageKey))?.at === stored.draft.at) await discardStoredDraft(stored)
+}
+
+/**
+ * Finds the drafts that earlier pages have left, and returns them. The first form that restores its draft then asks one
+ * question about all of them. Deferred saves are restored without a question.
+ */
+export async function prepareRestoreQuestion(page: Page, draftKey: string, pointName: string): Promise<StoredDraft[]> {
+  const drafts = (await findPageDrafts(draftKey)).filter(({ draft }) => !isDeferredSave(draft))
+  if (drafts.length)
+    setRestoreQuestionSummary(page, summarizeDrafts(drafts, pointName), () => discardFirstDrafts(drafts))
+  return drafts
 }
 
 /** A new point that an earlier page has left unsaved. */

@@ -22,17 +22,15 @@ import { mustEditOnPhone } from '@/hazard/offline/pendingUploads'
 import { draftKeyOfPatrol, NEW_POINT_DRAFT_KEY_PREFIX } from '@/hazard/review/patrolForm'
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
-import { isDeferredSave } from '@/record/form/draft'
-import { setRestoreQuestionSummary, skipRestoreQuestion } from '@/record/form/restoreQuestion'
+import { skipRestoreQuestion } from '@/record/form/restoreQuestion'
 import { pointKey, waitForSaves } from '@/record/form/runningSaves'
 import type { OpenedForm } from '@/record/form/store'
 import { findPageDrafts, type StoredDraft } from '@/record/form/storedDrafts'
 import {
   addToDeclarationDraft,
-  discardFirstDrafts,
+  prepareRestoreQuestion,
   offerToRestoreUnsavedPoint,
   moveNewPointDraftsToTask,
-  summarizeDrafts,
 } from './patrolDrafts'
 import { trackPartsOnServer } from './patrolProgress'
 
@@ -104,51 +102,71 @@ export function useOpenPatrol() {
   const { storedParts } = progressTracker
   /** Keys of the record and the declaration that the forms open. A save on this page does not change them. */
   const openedKeys = ref({ XCRECORDID: '', DECLAREID: '' })
-  const updateOpenedKeys = () =>
-    void (openedKeys.value = { XCRECORDID: storedParts.XC_RECORDGUID, DECLAREID: storedParts.DECLAREGUID })
+  function updateOpenedKeys(): void {
+    openedKeys.value = { XCRECORDID: storedParts.XC_RECORDGUID, DECLAREID: storedParts.DECLAREGUID }
+  }
 
   /**
    * Replaces this page if the saved record has another declaration or result than the task list showed: the list may
-   * be older than the last save. Returns whether it did. For the first patrol of a task this is not necessary: its forms
-   * find the record by the task. `restoresInput`: the new page restores drafts without a question.
+   * be older than the last save. Returns whether it did. `restoresInput`: the new page restores drafts without a
+   * question.
    */
   function reopenAsSaved({ GUID, DECLAREGUID, ISYHDCHANGE }: Patrol, restoresInput: boolean): boolean {
+    // The first patrol of a task has no record in the list: its forms find the record by the task.
+    if (!XCRECORDGUID || GUID !== XCRECORDGUID) return false
     // A record without a result contains the form's default value.
     const current: Patrol = { DECLAREGUID, ISYHDCHANGE: Number(ISYHDCHANGE) ? ISYHDCHANGE : query.ISYHDCHANGE }
     const hasSameResult = String(current.ISYHDCHANGE ?? '') === (query.ISYHDCHANGE ?? '')
     // The page may know the declaration from the progress of an earlier save. That declaration may not be in the record
     // yet, so the one in the task list counts, too.
     const isKnown = [query.DECLAREGUID ?? '', storedParts.DECLAREGUID].includes(String(DECLAREGUID ?? ''))
-    if ((hasSameResult && isKnown) || !XCRECORDGUID || GUID !== XCRECORDGUID) return false
+    if (hasSameResult && isKnown) return false
     const next = page.replace('pages/application/Screen/tabForm/tabForm', { ...query, ...current })
     if (next && restoresInput) skipRestoreQuestion(next)
     return true
   }
+
+  // ---- the steps before the forms open
   /** Whether this page has waited for the save of a closed page. Then it restores drafts without a question. */
   let hasWaitedForSave = false
   /** The drafts that earlier pages have left. */
   let unsavedDrafts: StoredDraft[] = []
   /** Whether the forms can open: the drafts and the progress of earlier pages are restored. */
   const isReady = ref(false)
-  async function restoreAndOpen(): Promise<void> {
-    if (type !== 'browse') {
-      const saved = await waitForSaves(page, [draftKey, pointKey(UNIFIEDCODE)])
-      hasWaitedForSave = !!saved
-      if (!page.ref.alive || (saved && reopenAsSaved(saved, true))) return
-      isPendingUpload.value = await mustEditOnPhone('tbl_xc_record', query.GUID)
-      if (addsPoint) {
-        if (!(await offerToRestoreUnsavedPoint(page, draftKey, newPointPrefix, newPointPrefixFor('')))) return
-        // The user has answered. From now on all drafts of this point are from this page, such as the survey of a kind
-        // that the user chose before, so restore them without a question.
-        skipRestoreQuestion(page.ref)
-      } else await moveNewPointDraftsToTask(draftKey, listedRecord, { UNIFIEDCODE, DISASTERUNITNAME })
-      unsavedDrafts = (await findPageDrafts(draftKey)).filter(({ draft }) => !isDeferredSave(draft))
-      if (unsavedDrafts.length)
-        setRestoreQuestionSummary(page, summarizeDrafts(unsavedDrafts, DISASTERUNITNAME), () =>
-          discardFirstDrafts(unsavedDrafts),
-        )
-      await progressTracker.restore()
+
+  /** Returns `false` if this page was closed or replaced meanwhile. */
+  async function waitForSaveOfClosedPage(): Promise<boolean> {
+    const saved = await waitForSaves(page, [draftKey, pointKey(UNIFIEDCODE)])
+    hasWaitedForSave = !!saved
+    if (!page.ref.alive) return false
+    return !saved || !reopenAsSaved(saved, true)
+  }
+  /**
+   * Moves drafts to this page that earlier pages have stored under another draft key. Returns `false` if the page was
+   * closed before the user answered.
+   */
+  async function takeOverDrafts(): Promise<boolean> {
+    if (!addsPoint) {
+      await moveNewPointDraftsToTask(draftKey, listedRecord, { UNIFIEDCODE, DISASTERUNITNAME })
+      return true
     }
+    const canOpenForms = await offerToRestoreUnsavedPoint(page, draftKey, newPointPrefix, newPointPrefixFor(''))
+    // From now on all drafts of this point are from this page, such as the survey of a kind that the user chose before,
+    // so restore them without a question.
+    if (canOpenForms) skipRestoreQuestion(page.ref)
+    return canOpenForms
+  }
+  /** Returns `false` if this page does not open its forms. */
+  async function restoreUnsavedWork(): Promise<boolean> {
+    if (!(await waitForSaveOfClosedPage())) return false
+    isPendingUpload.value = await mustEditOnPhone('tbl_xc_record', query.GUID)
+    if (!(await takeOverDrafts())) return false
+    unsavedDrafts = await prepareRestoreQuestion(page, draftKey, DISASTERUNITNAME)
+    await progressTracker.restore()
+    return true
+  }
+  async function openForms(): Promise<void> {
+    if (type !== 'browse' && !(await restoreUnsavedWork())) return
     if (query.DECLAREGUID && worksOnline.value) {
       // Until the server responds, assume a new point if the patrol found no change: at a known point, such a patrol
       // hardly ever has a declaration.
@@ -158,7 +176,7 @@ export function useOpenPatrol() {
     updateOpenedKeys()
     isReady.value = true
   }
-  void restoreAndOpen()
+  void openForms()
 
   return {
     query,
