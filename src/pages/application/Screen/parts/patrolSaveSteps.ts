@@ -22,7 +22,7 @@ import { findPatrolSaveBlocker } from '@/hazard/review/patrolStore'
 import type { Outcome } from '@/record/form/store'
 import { deleteStoredDraft, hasDraft } from '@/record/form/storedDrafts'
 import { savePatrol } from './savePatrol'
-import { planSave } from './savePlan'
+import { planSave, type SaveFacts, type SavePlan } from './savePlan'
 import type { OpenPatrol } from './useOpenPatrol'
 import type { PatrolTabs, RequiredForm } from './usePatrolTabs'
 
@@ -48,45 +48,64 @@ async function moveSurveyToServer({ findSurveyForm }: PatrolTabs): Promise<void>
   await findSurveyForm()?.loaded()
 }
 
-/** Decides what the save includes, and switches its forms to the server if they still show local copies. */
-export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSubmit: boolean) {
-  const { addsPoint, draftKey, isNewPoint, worksOnline, progressTracker } = patrol
-  const { formIn, findSurveyForm } = tabs
-  const recordForm = formIn(RECORD_TAB)
-  const result = String(recordForm?.record.ISYHDCHANGE ?? '')
-  // If the form of the record still edits the local copy, save the patrol on the phone. After the upload, the user
-  // saves the declaration and the survey.
-  const toServer = addsPoint || (worksOnline.value && !recordForm?.onPhone())
-  const surveyRefusal = findSurveyForm()?.refusal.value
-  const plan = planSave({
-    result,
+/** Collects the facts from which `planSave` decides what the save includes. */
+async function collectFacts(patrol: OpenPatrol, tabs: PatrolTabs, wantsSubmit: boolean): Promise<SaveFacts> {
+  const { addsPoint, draftKey, isNewPoint, worksOnline } = patrol
+  const recordForm = tabs.formIn(RECORD_TAB)
+  const surveyRefusal = tabs.findSurveyForm()?.refusal.value
+  return {
+    result: String(recordForm?.record.ISYHDCHANGE ?? ''),
     wantsSubmit,
     isNewPoint: isNewPoint.value,
-    toServer,
+    // If the form of the record still edits the local copy, save the patrol on the phone. After the upload, the user
+    // saves the declaration and the survey.
+    toServer: addsPoint || (worksOnline.value && !recordForm?.onPhone()),
+    // If the read has failed, the phone may have a survey. The user then has to retry before the save.
+    hasSurvey: !surveyRefusal || surveyRefusal === LOCAL_READ_FAILED_MESSAGE,
     // Don't look at `storedParts` here: it can contain a declaration that was saved without its record, and whose input
     // the user has discarded since.
     hasMoreThanRecord:
       !!recordForm?.record.DECLAREGUID ||
       hasUnsavedInputBesidesRecord(tabs) ||
       (await hasDraft(FORMS_OF_A_CHANGE, draftKey)),
-    // If the read has failed, the phone may have a survey. The user then has to retry before the save.
-    hasSurvey: !surveyRefusal || surveyRefusal === LOCAL_READ_FAILED_MESSAGE,
-  })
-  const declarationForm = plan.declarationTab && formIn(plan.declarationTab)
-  if (plan.savesSurvey && toServer) await moveSurveyToServer(tabs)
-  const surveyForm = plan.savesSurvey ? findSurveyForm() : undefined
+  }
+}
+
+/**
+ * Returns the forms besides the record that the save includes. If the save goes to the server, first switches these
+ * forms to the server: they may still show local copies.
+ */
+async function openPlannedForms(tabs: PatrolTabs, { declarationTab, savesSurvey }: SavePlan, toServer: boolean) {
+  const declarationForm = declarationTab && tabs.formIn(declarationTab)
+  if (savesSurvey && toServer) await moveSurveyToServer(tabs)
+  const surveyForm = savesSurvey ? tabs.findSurveyForm() : undefined
   // Read the declaration again: if the server did not respond when the app went online, the form still shows the local
   // copy.
   await declarationForm?.refreshCopy()
+  return { declarationForm, surveyForm }
+}
+
+/** Decides what the save includes, and switches its forms to the server if they still show local copies. */
+export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSubmit: boolean) {
+  const recordForm = tabs.formIn(RECORD_TAB)
+  const facts = await collectFacts(patrol, tabs, wantsSubmit)
+  const { toServer, result } = facts
+  const plan = planSave(facts)
+  const { declarationForm, surveyForm } = await openPlannedForms(tabs, plan, toServer)
 
   const requiredForms: RequiredForm[] = [{ tab: RECORD_TAB, form: recordForm }]
   if (plan.declarationTab) requiredForms.push({ tab: plan.declarationTab, form: declarationForm })
   // The survey of a known point may have been incomplete before this patrol.
   if (plan.savesSurvey && patrol.kind.value)
-    requiredForms.push({ tab: SURVEY_TAB, form: surveyForm, skipsChecks: !isNewPoint.value })
+    requiredForms.push({ tab: SURVEY_TAB, form: surveyForm, skipsChecks: !patrol.isNewPoint.value })
+  const hasDeclarationOnServer = !!patrol.progressTracker.storedParts.DECLAREGUID
   return {
     ...plan,
-    ...{ toServer, result, recordForm, declarationForm, surveyForm },
+    toServer,
+    result,
+    recordForm,
+    declarationForm,
+    surveyForm,
     /** The forms that must be complete. */
     requiredForms,
     /**
@@ -101,7 +120,7 @@ export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSub
      * input of the survey then counts as saved, although only a draft has it.
      */
     needsFinishAfterUpload:
-      plan.declares && !toServer && (!progressTracker.storedParts.DECLAREGUID || hasUnsavedInputBesidesRecord(tabs)),
+      plan.declares && !toServer && (!hasDeclarationOnServer || hasUnsavedInputBesidesRecord(tabs)),
   }
 }
 export type PreparedSave = Awaited<ReturnType<typeof prepareSave>>
@@ -125,21 +144,20 @@ export async function savePreparedForms(patrol: OpenPatrol, save: PreparedSave):
   // If the user has filled in a declaration but left the question about a change open, the result is "changed". The
   // record of a new point needs no result, because it already refers to its declaration. `Screening.vue` notices the
   // new result and changes the tabs while the save is running. If the save fails, the result stays.
-  if (declarationForm && !addsPoint && !tabsForResult(save.result).length && !recordForm.record.DECLAREGUID)
-    recordForm.record.ISYHDCHANGE = POINT_CHANGED
+  const lacksResult = !addsPoint && !tabsForResult(save.result).length && !recordForm.record.DECLAREGUID
+  if (declarationForm && lacksResult) recordForm.record.ISYHDCHANGE = POINT_CHANGED
   if (addsPoint) updateProgress({ record: { ...recordForm.record } })
+  // Offline, `saveForPatrol` adds the survey to a draft for the declaration (`offlinePatrolSurvey.ts`). This needs a
+  // local copy. A survey that was opened online may have none: it stays in its own draft.
+  const canSaveSurvey = toServer || surveyForm?.onPhone()
   return savePatrol({
     submitsNow,
     storedParts,
     updateProgress: (newParts) => updateProgress(newParts.DECLAREGUID ? { ...newParts, by: declarationTab } : newParts),
     recordForm: { ...recordForm, findSaveBlocker: toServer ? () => findPatrolSaveBlocker(recordForm) : undefined },
     declarationForm: declarationTab && declarationForm && wrapDeclarationForm(declarationForm, declarationTab),
-    // Offline, `saveForPatrol` adds the survey to a draft for the declaration (`offlinePatrolSurvey.ts`). This needs a
-    // local copy. A survey that was opened online may have none: it stays in its own draft.
     surveyForm:
-      surveyForm && (toServer || surveyForm.onPhone())
-        ? { isSaved: surveyForm.isSaved, Savedata: surveyForm.saveForPatrol }
-        : undefined,
+      surveyForm && canSaveSurvey ? { isSaved: surveyForm.isSaved, Savedata: surveyForm.saveForPatrol } : undefined,
     newPointProject: addsPoint ? { PROJECTGUID: projectGUID } : undefined,
   })
 }
