@@ -11,12 +11,16 @@ import { patrolProgressKey } from '@/hazard/review/unsavedPatrolInput'
 import { kept } from '@/platform/kept'
 import type { StoredParts, SavableForm } from './savePatrol'
 
-/** Phones have stored this progress, so the names of its fields can't change. */
-export interface PatrolProgress extends StoredParts {
+interface PartsOnServer extends StoredParts {
   /** Key of the tab whose form has last saved the declaration. */
   by: string
   /** The user's input in the saved declaration. */
   typed: Declaration
+}
+/** Phones have stored this progress, so the names of its fields can't change. */
+export interface PatrolProgress extends PartsOnServer {
+  /** Only for a new point: the patrol's record as the latest save has sent it, or was about to send it. */
+  record?: Patrol
 }
 
 /**
@@ -25,13 +29,12 @@ export interface PatrolProgress extends StoredParts {
  */
 const declarationTabOf = (result: unknown) =>
   ({ [POINT_CHANGED]: CHANGE_TAB, [POINT_WRITTEN_OFF]: WRITE_OFF_TAB })[String(result)] ?? ''
-const progressFromRecord = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Patrol): PatrolProgress => ({
-  XC_RECORDGUID: GUID,
-  DECLAREGUID: GUID && DECLAREGUID,
-  ZhdGuid: '',
-  by: GUID && declarationTabOf(ISYHDCHANGE),
-  typed: {},
-})
+/** Returns the parts that belong to this record. A record without a key is not on the server. */
+function partsOfRecord({ GUID, DECLAREGUID = '', ISYHDCHANGE }: Patrol): PartsOnServer {
+  const noParts = { XC_RECORDGUID: '', DECLAREGUID: '', ZhdGuid: '', by: '', typed: {} }
+  if (!GUID) return noParts
+  return { ...noParts, XC_RECORDGUID: GUID, DECLAREGUID, by: declarationTabOf(ISYHDCHANGE) }
+}
 
 /**
  * Tracks which parts of a patrol the server has stored. `draftKey`: draft key of the patrol. `listedRecord`: its record
@@ -43,21 +46,37 @@ export function trackPartsOnServer(
   addToDraft: (tab: string, input: Declaration) => Promise<unknown>,
 ) {
   const storageKey = patrolProgressKey(draftKey)
-  /** The parts that the server has, and the record of a new point that is about to be sent. */
-  const storedParts = reactive(progressFromRecord(listedRecord))
-  /** The new parts can include what the server does not have yet, such as the record that is about to be sent. */
-  function updateProgress(newParts: Partial<PatrolProgress>): void {
-    Object.assign(storedParts, newParts)
+  const storedParts = reactive(partsOfRecord(listedRecord))
+  /** See `PatrolProgress.record`. */
+  let sentRecord: Patrol | undefined
+  function storeProgress(): void {
+    const progress: PatrolProgress = { ...storedParts, record: sentRecord }
     // A few kilobytes at most: texts and keys, but no photos.
-    void kept.setShort(storageKey, storedParts)
+    void kept.setShort(storageKey, progress)
+  }
+  /** Call this when the server has stored further parts. */
+  function updateProgress(newParts: Partial<PartsOnServer>): void {
+    Object.assign(storedParts, newParts)
+    storeProgress()
   }
   return {
     storedParts,
     updateProgress,
+    /**
+     * Call this before the record of a new point is sent. If the response is lost, the stored record shows later which
+     * patrol reports the point (`findDraftsOfReportedPoint`).
+     */
+    noteSentRecord(record: Patrol): void {
+      sentRecord = record
+      storeProgress()
+    },
     /** Continues from the progress of an earlier page, unless the task list already has the declaration. */
     async restore(): Promise<void> {
       const earlierProgress = await kept.get<PatrolProgress>(storageKey)
-      if (earlierProgress && !listedRecord.DECLAREGUID) Object.assign(storedParts, earlierProgress)
+      if (!earlierProgress || listedRecord.DECLAREGUID) return
+      const { record, ...parts } = earlierProgress
+      Object.assign(storedParts, parts)
+      sentRecord = record
     },
     /** Deletes the progress: the patrol is completely saved, or the user discarded it. */
     remove: () => kept.remove(storageKey),
@@ -73,12 +92,13 @@ export function trackPartsOnServer(
      */
     async switchToServerRecord(record: Patrol): Promise<boolean> {
       const { DECLAREGUID } = record
-      if (storedParts.XC_RECORDGUID || !DECLAREGUID || storedParts.DECLAREGUID === DECLAREGUID) return false
+      const isKnown = !!storedParts.XC_RECORDGUID || storedParts.DECLAREGUID === DECLAREGUID
+      if (isKnown || !DECLAREGUID) return false
       if (storedParts.DECLAREGUID) {
         await addToDraft(storedParts.by, storedParts.typed)
         await kept.remove(storageKey)
       }
-      Object.assign(storedParts, progressFromRecord(record))
+      Object.assign(storedParts, partsOfRecord(record))
       return true
     },
     /**

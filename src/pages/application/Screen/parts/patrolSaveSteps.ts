@@ -137,7 +137,7 @@ async function storeTask({ query, kindName, pointName }: OpenPatrol): Promise<vo
 /** Saves the forms that `prepareSave` has chosen, and submits the patrol if the user wants that. */
 export async function savePreparedForms(patrol: OpenPatrol, save: PreparedSave): Promise<Outcome> {
   const { addsPoint, projectGUID, progressTracker } = patrol
-  const { storedParts, updateProgress, wrapDeclarationForm } = progressTracker
+  const { storedParts, updateProgress, noteSentRecord, wrapDeclarationForm } = progressTracker
   const { submitsNow, toServer, declarationTab, declarationForm, surveyForm } = save
   const recordForm = save.recordForm!
   if (!toServer) await storeTask(patrol)
@@ -146,7 +146,8 @@ export async function savePreparedForms(patrol: OpenPatrol, save: PreparedSave):
   // new result and changes the tabs while the save is running. If the save fails, the result stays.
   const lacksResult = !addsPoint && !tabsForResult(save.result).length && !recordForm.record.DECLAREGUID
   if (declarationForm && lacksResult) recordForm.record.ISYHDCHANGE = POINT_CHANGED
-  if (addsPoint) updateProgress({ record: { ...recordForm.record } })
+  const sentRecord = addsPoint ? { ...recordForm.record } : undefined
+  if (sentRecord) noteSentRecord(sentRecord)
   // Offline, `saveForPatrol` adds the survey to a draft for the declaration (`offlinePatrolSurvey.ts`). This needs a
   // local copy. A survey that was opened online may have none: it stays in its own draft.
   const canSaveSurvey = toServer || surveyForm?.onPhone()
@@ -159,6 +160,7 @@ export async function savePreparedForms(patrol: OpenPatrol, save: PreparedSave):
     surveyForm:
       surveyForm && canSaveSurvey ? { isSaved: surveyForm.isSaved, Savedata: surveyForm.saveForPatrol } : undefined,
     newPointProject: addsPoint ? { PROJECTGUID: projectGUID } : undefined,
+    sentRecord,
   })
 }
 

@@ -53,7 +53,7 @@ async function findTaskOfNewPoint(declaration: Declaration, { PROJECTGUID }: Row
 }
 /**
  * Returns who has saved the patrol of this task. Code, name and position can't answer this, because two users at one
- * landslide may save the same ones. `sentRecord`: the record that this user has sent.
+ * landslide may save the same ones. `sentRecord`: the record as this user sends it.
  */
 async function findAuthor(
   { XCRECORDGUID }: Row,
@@ -73,7 +73,7 @@ async function findAuthor(
  * sent.
  */
 async function findCreatedDeclaration(
-  { newPointProject, storedParts, updateProgress }: PatrolToSave,
+  { newPointProject, sentRecord, updateProgress }: PatrolToSave,
   findByKey: FindSent<Row>,
   sent: UnconfirmedRequest,
 ): Promise<SearchResult<FoundRecord>> {
@@ -88,7 +88,7 @@ async function findCreatedDeclaration(
   // Compare the positions, too: until a point is approved, the server may give its code to another new point.
   const sentPosition = comparablePositionOf({ ...data, ...positionUpdateFromDegrees(data, true) })
   if (comparablePositionOf(found.record!) !== sentPosition) return 'absent'
-  const author = await findAuthor(task, storedParts.record)
+  const author = await findAuthor(task, sentRecord)
   if (author === 'noResponse') return 'noResponse'
   if (author === 'colleague') return 'absent'
   updateProgress({ XC_RECORDGUID: task.XCRECORDGUID })

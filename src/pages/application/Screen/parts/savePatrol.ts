@@ -16,8 +16,6 @@ export interface StoredParts {
   DECLAREGUID: string
   /** Key of the survey record that the server created for the declaration. */
   ZhdGuid: string
-  /** Only for a new point: the patrol's record as the latest save has sent it, or was about to send it. */
-  record?: Patrol
 }
 
 /** The part of a form that `savePatrol` needs. */
@@ -37,6 +35,8 @@ export interface PatrolToSave {
   surveyForm?: SavableForm
   /** Only for a new point: its project. The server then creates the record and the declaration in one call. */
   newPointProject?: { PROJECTGUID: string }
+  /** Only for a new point: the record as this save sends it. */
+  sentRecord?: Patrol
   /** Whether the patrol is submitted, and its declaration sent to the approval, after everything is saved. */
   submitsNow: boolean
   storedParts: StoredParts
