@@ -47,23 +47,28 @@ export interface PatrolToSave {
   updateProgress(newParts: Partial<StoredParts>): void
 }
 
+/** Saves one form. The forms for a new point save it with other stores than the forms for a known point. */
+function saveForm(form: SavableForm, patrol: PatrolToSave): Promise<Outcome> {
+  const { recordForm, declarationForm, newPointProject, storedParts } = patrol
+  if (newPointProject && form === declarationForm && !storedParts.DECLAREGUID)
+    return form.Savedata((formStore) => storeOfNewDeclaration(patrol, formStore))
+  if (newPointProject && form === recordForm)
+    return form.Savedata((formStore) => storeOfCreatedRecord(patrol, formStore))
+  return form.Savedata()
+}
+
 /** Saves the parts that are not saved yet, then submits the patrol. Stops at the first part that fails. */
 export async function savePatrol(patrol: PatrolToSave): Promise<Outcome> {
-  const { recordForm, declarationForm, surveyForm, newPointProject, submitsNow, storedParts, updateProgress } = patrol
+  const { recordForm, declarationForm, surveyForm, submitsNow, storedParts, updateProgress } = patrol
   const userId = signedInUserId()
   const forms = [declarationForm, recordForm, surveyForm]
   const isUnsaved = (form: SavableForm | undefined): form is SavableForm => !!form && !form.isSaved()
   // Ask the server whether the patrol may be saved, before any part is sent. The save of the record also asks this, but
   // another part may be saved before the record.
   const firstUnsaved = forms.find(isUnsaved)
-  const blocker = firstUnsaved && firstUnsaved !== recordForm && (await recordForm.findSaveBlocker?.())
-  if (blocker) return blocker
-  function saveForm(form: SavableForm): Promise<Outcome> {
-    if (newPointProject && form === declarationForm && !storedParts.DECLAREGUID)
-      return form.Savedata((formStore) => storeOfNewDeclaration(patrol, formStore))
-    if (newPointProject && form === recordForm)
-      return form.Savedata((formStore) => storeOfCreatedRecord(patrol, formStore))
-    return form.Savedata()
+  if (firstUnsaved && firstUnsaved !== recordForm) {
+    const blocker = await recordForm.findSaveBlocker?.()
+    if (blocker) return blocker
   }
   let earlyReading: ReturnType<typeof readForSubmission> | undefined
   for (const form of forms) {
@@ -73,7 +78,7 @@ export async function savePatrol(patrol: PatrolToSave): Promise<Outcome> {
     // on a slow network, each call takes seconds.
     if (submitsNow && form === surveyForm)
       earlyReading = readForSubmission(storedParts.XC_RECORDGUID, storedParts.DECLAREGUID)
-    const outcome = await saveForm(form)
+    const outcome = await saveForm(form, patrol)
     if (!outcome.ok) return outcome
     // An offline save returns no keys.
     if (form === recordForm && outcome.keys[0]) updateProgress({ XC_RECORDGUID: outcome.keys[0] })
