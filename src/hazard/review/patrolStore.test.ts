@@ -4,7 +4,9 @@ import { screenApi } from '@/common/hazard/screenApi'
 import { localRecords } from '@/common/script/db/localRecords'
 import { user } from '@/common/script/user'
 import type { Row } from '@/platform/types'
-import { createPatrolStore, isSamePatrolAsSent, patrolToSave } from './patrolStore'
+import { patrolToSave } from './patrolRecord'
+import { createPatrolStore } from './patrolStore'
+import { isSamePatrolAsSent } from './serverPatrolStore'
 
 vi.mock('@/common/script/session', () => ({
   session: { userId: () => '12', user: () => ({}), hazardCredentials: () => ({}) },

@@ -17,7 +17,7 @@ import {
   SURVEY_TAB,
   WRITE_OFF_TAB,
 } from '../../review/patrolForm'
-import { preparePatrolToSend } from '../../review/patrolStore'
+import { preparePatrolToSend } from '../../review/patrolRecord'
 import { runStatementsOrThrow, readRowsOrThrow } from '../rowMetadata'
 import { taskStatusAfterPatrol } from '../localCopies'
 import {
