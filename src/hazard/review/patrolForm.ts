@@ -63,8 +63,12 @@ export const draftKeyOfPatrol = (taskKey = '', recordKey = '', pointCode = ''): 
 export const NEW_POINT_DRAFT_KEY_PREFIX = 'new '
 
 /**
- * The form for the record of a patrol. The flag `asks` shows the question whether the point has changed. The flag
- * `fixed` locks its answer, the result of the patrol.
+ * Whether the form asks the user if the point has changed. The answer is the result of the patrol. 'fixed': the form
+ * shows the result, but the user can't change it.
+ */
+export type ResultQuestion = 'asked' | 'fixed' | 'hidden'
+/**
+ * The form for the record of a patrol. Its flags `asks` and `fixed` follow from the `ResultQuestion`.
  */
 export const patrolForm: FormTable = {
   name: patrolTabTable[RECORD_TAB].formName,

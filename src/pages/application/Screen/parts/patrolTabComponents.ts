@@ -4,7 +4,7 @@
  * its store has the `draftKey` of the patrol.
  */
 import { CHANGE_TAB, RANGE_TAB, RECORD_TAB, SURVEY_TAB, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
-import type { PatrolTabKey } from '@/hazard/review/patrolForm'
+import type { PatrolTabKey, ResultQuestion } from '@/hazard/review/patrolForm'
 import { surveyViewLoaderOf } from '@/hazard/view/viewsOfKind'
 import type { RecordForm } from '@/record/form/useRecordForm'
 import type { Tab } from '@/record/tabs/table'
@@ -36,7 +36,13 @@ export function componentsOfTabs(patrol: OpenPatrol, hasChosenResult: boolean): 
   }
 }
 
-function recordTab({ query, draftKey, isPendingUpload, hasFixedResult, openedKeys, progressTracker }: OpenPatrol): Tab {
+function resultQuestionOf({ query, hasFixedResult }: OpenPatrol): ResultQuestion {
+  if (hasFixedResult.value) return 'fixed'
+  const hasNoResult = query.ISYHDCHANGE === '0' && query.type !== 'xpc'
+  return hasNoResult ? 'hidden' : 'asked'
+}
+function recordTab(patrol: OpenPatrol): Tab {
+  const { query, draftKey, isPendingUpload, openedKeys, progressTracker } = patrol
   return {
     title: RECORD_TAB,
     createdWithPage: true,
@@ -46,8 +52,7 @@ function recordTab({ query, draftKey, isPendingUpload, hasFixedResult, openedKey
       patrolDraftKey: draftKey,
       onPhone: isPendingUpload.value,
       TASKGUID: query.GUID,
-      YHDCHANGE: query.ISYHDCHANGE,
-      editType: hasFixedResult.value,
+      resultQuestion: resultQuestionOf(patrol),
       XCRECORDID: openedKeys.value.XCRECORDID,
       declareGuid: progressTracker.declarationKeyFor,
     },
