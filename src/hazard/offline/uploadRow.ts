@@ -36,7 +36,7 @@ import {
 } from './rowMetadata'
 import type { UploadDialog } from './uploadDialog'
 import { uploadPendingFiles } from './uploadFiles'
-import { UploadError, type PendingRow } from './uploadTable'
+import { UploadError, type PendingRow, type SavedRecord, type ServerRecord } from './uploadTable'
 
 // ---- Types of metadata. Phones have stored these values, so they can't change.
 /**
@@ -69,14 +69,11 @@ export async function uploadRow(item: UploadItem, dialog: UploadDialog): Promise
     wasOnServer: await hasBeenOnServer(uploadTable.table, guid),
   }
   const hasFilesOfEarlierSave = Boolean(await readMetadata(FILES_PENDING_TYPE, guid))
-
   if (!isRecordPending) {
-    const readOnlyReason = hasFilesOfEarlierSave ? undefined : await uploadTable.whyReadOnly?.(row)
-    if (readOnlyReason) throw new UploadError(readOnlyReason)
-    if (uploadTable.savesSeveralRecords && row.wasOnServer && !hasFilesOfEarlierSave) await fetchKeysForFiles(row)
+    if (!hasFilesOfEarlierSave) await prepareUploadOfFiles(row)
     return uploadFilesOfRow(row, guid)
   }
-  const newGuid = await saveRecord(row).catch(async (error) => {
+  const newGuid = await uploadRecord(row).catch(async (error) => {
     // The record has become read-only, so its new changes stay on the phone. Still upload the files of its earlier
     // save.
     if (error instanceof ReadOnlyError && hasFilesOfEarlierSave) await uploadFilesOfRow(row, guid)
@@ -88,66 +85,67 @@ export async function uploadRow(item: UploadItem, dialog: UploadDialog): Promise
 // ---- Record
 const NO_FIELD_RULES: FieldRules = { name: () => undefined, show: (_, value) => toColumnText(value) }
 
+/** A record after its merge with the server version. */
+interface PreparedRecord {
+  /** The row as the phone had it before the merge. */
+  row: RowToUpload
+  /** What the server has of the record. */
+  found: ServerRecord
+  /** The record to send. The phone has stored it. */
+  record: Row
+  needsSave: boolean
+  /** The user has decided about conflicts. `found` may be outdated by now. */
+  hasAsked: boolean
+  /** Why the record is read-only on the server. Then there is nothing to save. */
+  readOnlyReason: string | undefined
+  fieldRules: FieldRules
+}
+
 /**
  * Saves the record of a row on the server, and stores the result on the phone. Returns the `GUID` of the row, which the
  * save can change.
  */
-async function saveRecord(row: RowToUpload): Promise<string> {
+async function uploadRecord(row: RowToUpload): Promise<string> {
+  let prepared = await prepareRecord(row)
+  // While the user decided, a colleague may have changed the record, or an approval may have begun. So begin again: the
+  // phone has stored the merged record, and only new conflicts lead to another question.
+  while (prepared.hasAsked) prepared = await prepareRecord({ ...row, ...(await readVersions(row)) })
+  const { found, record, needsSave } = prepared
+  const saved = needsSave
+    ? await row.uploadTable.saveOnServer(found.key, record, prepared.row, found.serverVersion)
+    : undefined
+  return storeResult(prepared, saved)
+}
+
+/** Looks for the record on the server, merges the row with it, and stores on the phone what will be sent. */
+async function prepareRecord(row: RowToUpload): Promise<PreparedRecord> {
   const { uploadTable, guid } = row
   const readOnlyReason = await uploadTable.whyReadOnly?.(row)
   const fieldRules = (await uploadTable.fieldRules?.()) ?? NO_FIELD_RULES
   const { UNIFIEDCODE: earlierCode } = row.local
   // Read `row.local` only after this call, which may give the point another code.
-  const { key, serverVersion, isAlreadySaved } = await uploadTable.findOnServer(row)
-
-  const { record, needsSave, hasAsked } = serverVersion
+  const found = await uploadTable.findOnServer(row)
+  const { serverVersion, isAlreadySaved } = found
+  const merged = serverVersion
     ? await mergeAndStore(row, serverVersion, readOnlyReason, fieldRules)
-    : { record: withoutPhoneColumns(row.local), needsSave: !isAlreadySaved }
+    : { record: withoutPhoneColumns(row.local), needsSave: !isAlreadySaved, hasAsked: false }
   // The save can take long. A list that still has the old code would open or delete the other point with this code.
-  if (record.UNIFIEDCODE !== earlierCode) bus.emit('localCodeChanged')
-  // While the user decided, a colleague may have changed the record, or an approval may have begun. So begin again: the
-  // phone has stored the merged record, and only new conflicts lead to another question.
-  if (hasAsked) return saveRecord({ ...row, ...(await readVersions(row)) })
+  if (merged.record.UNIFIEDCODE !== earlierCode) bus.emit('localCodeChanged')
   // If the save gets no response, the next upload needs the record as it was sent.
-  if (!serverVersion) await runStatementsOrThrow(saveMetadataStatement(BASE_VERSION_TYPE, guid, record))
-
-  /** The row as it is on the phone now, except for what the user types during the save. */
-  const storedRow = { ...record, GUID: guid }
-  const saved = needsSave ? await uploadTable.saveOnServer(key, record, row, serverVersion) : undefined
-  const newRow = saved?.row ?? storedRow
-  const newGuid: string = newRow.GUID
-  // If an earlier upload has saved the record but got no response, there are no new keys. The row still counts as
-  // uploaded (`findUploadedRecords`).
-  const savedKeys =
-    saved?.keys ?? (await readMetadata<string[]>(SAVED_KEYS_TYPE, guid)) ?? (isAlreadySaved ? [] : undefined)
-  const outdatedTypes = [BASE_VERSION_TYPE, UNCONFIRMED_SAVES_TYPE, SAVED_KEYS_TYPE, AUTHOR_ROW_TYPE, FAILURE_ROW_TYPE]
-  await overwriteRow(uploadTable.table, newRow, storedRow, fieldRules, (isChanged) => [
-    deleteMetadataStatement(guid, ...outdatedTypes),
-    ...(newGuid === guid ? [] : [saveMetadataStatement(NEW_KEY_TYPE, guid, newGuid), moveFilesToNewKeysStatement]),
-    saveMetadataStatement(BASE_VERSION_TYPE, newGuid, withoutPhoneColumns(newRow)),
-    ...(savedKeys ? [saveMetadataStatement(SAVED_KEYS_TYPE, newGuid, savedKeys)] : []),
-    ...(uploadTable.recordKeyForFiles ? [saveMetadataStatement(FILES_PENDING_TYPE, newGuid, true)] : []),
-    markDownloadedStatement(uploadTable.table, newGuid),
-    ...(isChanged ? [noteAuthorStatement(newGuid)] : []),
-    // Set the status after `markDownloadedStatement`. If the user has changed the row during the upload, this update
-    // has to mark the row as changed again: otherwise the next upload leaves out the change.
-    ...uploadStatusStatements(uploadTable, newRow, isChanged ? '3' : '2'),
-  ])
-  const remainingWork = readOnlyReason ? undefined : uploadTable.remainingWork?.(newRow, row.author)
-  if (remainingWork) row.addNotice(remainingWork)
-  return newGuid
+  if (!serverVersion) await runStatementsOrThrow(saveMetadataStatement(BASE_VERSION_TYPE, guid, merged.record))
+  return { row, found, ...merged, readOnlyReason, fieldRules }
 }
 
 /**
- * Merges the phone's changes into the server version, and stores the merged record on the phone. Returns the record,
- * and whether it has to be saved on the server. `readOnlyReason`: why the record is read-only there.
+ * Merges the phone's changes into the server version, and stores the merged record on the phone. `readOnlyReason`: why
+ * the record is read-only on the server.
  */
 async function mergeAndStore(
   row: RowToUpload,
   serverVersion: Row,
   readOnlyReason: string | undefined,
   fieldRules: FieldRules,
-): Promise<{ record: Row; needsSave: boolean; hasAsked?: boolean }> {
+): Promise<Pick<PreparedRecord, 'record' | 'needsSave' | 'hasAsked'>> {
   const { uploadTable, guid, local } = row
   const merged = await mergeRow(row, serverVersion, readOnlyReason, fieldRules)
   const { record, knownServerVersion, unconfirmedSaves, hasAsked } = merged
@@ -173,7 +171,52 @@ async function needsKeysFromServer({ uploadTable, guid, wasOnServer }: RowToUplo
   return (await readMediaRows(guid)).some(({ sent }) => !sent)
 }
 
+/**
+ * Stores on the phone that the record is on the server. `saved`: the result of the save. `undefined`: there was nothing
+ * to save. Returns the `GUID` of the row.
+ */
+async function storeResult(
+  { row, found, record, readOnlyReason, fieldRules }: PreparedRecord,
+  saved: SavedRecord | undefined,
+): Promise<string> {
+  const { uploadTable, guid } = row
+  /** The row as it is on the phone now, except for what the user has typed during the save. */
+  const storedRow = { ...record, GUID: guid }
+  const newRow = saved?.row ?? storedRow
+  const newGuid: string = newRow.GUID
+  // If an earlier upload has saved the record but got no response, there are no new keys. The row still counts as
+  // uploaded (`findUploadedRecords`).
+  const savedKeys =
+    saved?.keys ?? (await readMetadata<string[]>(SAVED_KEYS_TYPE, guid)) ?? (found.isAlreadySaved ? [] : undefined)
+  const outdatedTypes = [BASE_VERSION_TYPE, UNCONFIRMED_SAVES_TYPE, SAVED_KEYS_TYPE, AUTHOR_ROW_TYPE, FAILURE_ROW_TYPE]
+  await overwriteRow(uploadTable.table, newRow, storedRow, fieldRules, (isChanged) => [
+    deleteMetadataStatement(guid, ...outdatedTypes),
+    ...(newGuid === guid ? [] : [saveMetadataStatement(NEW_KEY_TYPE, guid, newGuid), moveFilesToNewKeysStatement]),
+    saveMetadataStatement(BASE_VERSION_TYPE, newGuid, withoutPhoneColumns(newRow)),
+    ...(savedKeys ? [saveMetadataStatement(SAVED_KEYS_TYPE, newGuid, savedKeys)] : []),
+    ...(uploadTable.recordKeyForFiles ? [saveMetadataStatement(FILES_PENDING_TYPE, newGuid, true)] : []),
+    markDownloadedStatement(uploadTable.table, newGuid),
+    ...(isChanged ? [noteAuthorStatement(newGuid)] : []),
+    // Set the status after `markDownloadedStatement`. If the user has changed the row during the upload, this update
+    // has to mark the row as changed again: otherwise the next upload leaves out the change.
+    ...uploadStatusStatements(uploadTable, newRow, isChanged ? '3' : '2'),
+  ])
+  const remainingWork = readOnlyReason ? undefined : uploadTable.remainingWork?.(newRow, row.author)
+  if (remainingWork) row.addNotice(remainingWork)
+  return newGuid
+}
+
 // ---- Files
+/**
+ * Prepares the upload of new files for a record without changes. Throws an `UploadError` if the record is read-only on
+ * the server.
+ */
+async function prepareUploadOfFiles(row: RowToUpload): Promise<void> {
+  const { uploadTable, wasOnServer } = row
+  const readOnlyReason = await uploadTable.whyReadOnly?.(row)
+  if (readOnlyReason) throw new UploadError(readOnlyReason)
+  if (uploadTable.savesSeveralRecords && wasOnServer) await fetchKeysForFiles(row)
+}
 /**
  * Saves the server version again, without a change, if the phone doesn't know yet which records get the files. Also
  * notes that files are pending.

@@ -82,6 +82,14 @@ export interface ServerRecord {
   isAlreadySaved?: boolean
 }
 
+/** What a save on the server returns. */
+export interface SavedRecord {
+  /** The row as the phone has to store it. */
+  row: Row
+  /** Keys of all records that the save created or changed. */
+  keys: string[]
+}
+
 export interface UploadTable {
   /** Name of the local table. */
   table: string
@@ -116,9 +124,8 @@ export interface UploadTable {
   findOnServer(row: PendingRow): Promise<ServerRecord>
   /**
    * Saves the record on the server. `key`: see `ServerRecord`. `serverVersion`: the record as the server has it now.
-   * Returns the row as the phone has to store it, and the `keys` of all records that the save created or changed.
    */
-  saveOnServer(key: string, record: Row, row: PendingRow, serverVersion?: Row): Promise<{ row: Row; keys: string[] }>
+  saveOnServer(key: string, record: Row, row: PendingRow, serverVersion?: Row): Promise<SavedRecord>
   /**
    * Returns what the author still has to do after the upload of a record that is not read-only. Also called if the
    * server already had everything that the row contains.
