@@ -85,18 +85,22 @@ export async function uploadRow(item: UploadItem, dialog: UploadDialog): Promise
 // ---- Record
 const NO_FIELD_RULES: FieldRules = { name: () => undefined, show: (_, value) => toColumnText(value) }
 
-/** A record after its merge with the server version. */
+/** A record that is ready for its upload. */
 interface PreparedRecord {
   /** The row as the phone had it before the merge. */
   row: RowToUpload
-  /** What the server has of the record. */
-  found: ServerRecord
+  /** The record on the server that the row was merged with. `undefined`: the record is new. */
+  existing?: ServerRecord
   /** The record to send. The phone has stored it. */
   record: Row
-  needsSave: boolean
-  /** The user has decided about conflicts. `found` may be outdated by now. */
-  hasAsked: boolean
-  /** Why the record is read-only on the server. Then there is nothing to save. */
+  /**
+   * 'alreadySaved': an earlier upload has saved the record, but got no response. 'unchanged': the server has the same
+   * values, or the record is read-only.
+   */
+  state: 'needsSave' | 'alreadySaved' | 'unchanged'
+  /** The user has decided about conflicts. `existing` may be outdated by now. */
+  hasAsked?: boolean
+  /** Why the record is read-only on the server. */
   readOnlyReason: string | undefined
   fieldRules: FieldRules
 }
@@ -110,10 +114,8 @@ async function uploadRecord(row: RowToUpload): Promise<string> {
   // While the user decided, a colleague may have changed the record, or an approval may have begun. So begin again: the
   // phone has stored the merged record, and only new conflicts lead to another question.
   while (prepared.hasAsked) prepared = await prepareRecord({ ...row, ...(await readVersions(row)) })
-  const { found, record, needsSave } = prepared
-  const saved = needsSave
-    ? await row.uploadTable.saveOnServer(found.key, record, prepared.row, found.serverVersion)
-    : undefined
+  const { record, existing, state } = prepared
+  const saved = state === 'needsSave' ? await row.uploadTable.saveOnServer(record, prepared.row, existing) : undefined
   return storeResult(prepared, saved)
 }
 
@@ -122,31 +124,35 @@ async function prepareRecord(row: RowToUpload): Promise<PreparedRecord> {
   const { uploadTable, guid } = row
   const readOnlyReason = await uploadTable.whyReadOnly?.(row)
   const fieldRules = (await uploadTable.fieldRules?.()) ?? NO_FIELD_RULES
-  const { UNIFIEDCODE: earlierCode } = row.local
-  // Read `row.local` only after this call, which may give the point another code.
   const found = await uploadTable.findOnServer(row)
-  const { serverVersion, isAlreadySaved } = found
-  const merged = serverVersion
-    ? await mergeAndStore(row, serverVersion, readOnlyReason, fieldRules)
-    : { record: withoutPhoneColumns(row.local), needsSave: !isAlreadySaved, hasAsked: false }
-  // The save can take long. A list that still has the old code would open or delete the other point with this code.
-  if (merged.record.UNIFIEDCODE !== earlierCode) bus.emit('localCodeChanged')
+  if (typeof found === 'object') return mergeAndStore(row, found, readOnlyReason, fieldRules)
+
+  const local = found === 'codeTaken' ? await uploadTable.renumber!(row) : row.local
+  reportCodeChange(row.local, local)
+  const record = withoutPhoneColumns(local)
   // If the save gets no response, the next upload needs the record as it was sent.
-  if (!serverVersion) await runStatementsOrThrow(saveMetadataStatement(BASE_VERSION_TYPE, guid, merged.record))
-  return { row, found, ...merged, readOnlyReason, fieldRules }
+  await runStatementsOrThrow(saveMetadataStatement(BASE_VERSION_TYPE, guid, record))
+  const state = found === 'alreadySaved' ? found : 'needsSave'
+  return { row: { ...row, local }, record, state, readOnlyReason, fieldRules }
 }
 
 /**
- * Merges the phone's changes into the server version, and stores the merged record on the phone. `readOnlyReason`: why
- * the record is read-only on the server.
+ * Reloads the list of points if the code of a point has changed. The save can take long, and a list with the old code
+ * would open or delete the other point with this code.
  */
+function reportCodeChange(before: Row, after: Row): void {
+  if (before.UNIFIEDCODE !== after.UNIFIEDCODE) bus.emit('localCodeChanged')
+}
+
+/** Merges the phone's changes into the server version, and stores the merged record on the phone. */
 async function mergeAndStore(
   row: RowToUpload,
-  serverVersion: Row,
+  existing: ServerRecord,
   readOnlyReason: string | undefined,
   fieldRules: FieldRules,
-): Promise<Pick<PreparedRecord, 'record' | 'needsSave' | 'hasAsked'>> {
+): Promise<PreparedRecord> {
   const { uploadTable, guid, local } = row
+  const { serverVersion } = existing
   const merged = await mergeRow(row, serverVersion, readOnlyReason, fieldRules)
   const { record, knownServerVersion, unconfirmedSaves, hasAsked } = merged
   // Store the merged record before the save, so that the user is not asked again if the save fails.
@@ -158,7 +164,10 @@ async function mergeAndStore(
     deleteMetadataStatement(guid, CONFLICT_ANSWERS_TYPE),
   ])
   const hasChanges = changedFieldNames(record, knownServerVersion).length > 0
-  return { record, hasAsked, needsSave: !readOnlyReason && (hasChanges || (await needsKeysFromServer(row))) }
+  const needsSave = !readOnlyReason && (hasChanges || (await needsKeysFromServer(row)))
+  reportCodeChange(local, record)
+  const state = needsSave ? 'needsSave' : 'unchanged'
+  return { row, existing, record, state, hasAsked, readOnlyReason, fieldRules }
 }
 
 /**
@@ -176,7 +185,7 @@ async function needsKeysFromServer({ uploadTable, guid, wasOnServer }: RowToUplo
  * to save. Returns the `GUID` of the row.
  */
 async function storeResult(
-  { row, found, record, readOnlyReason, fieldRules }: PreparedRecord,
+  { row, record, state, readOnlyReason, fieldRules }: PreparedRecord,
   saved: SavedRecord | undefined,
 ): Promise<string> {
   const { uploadTable, guid } = row
@@ -187,7 +196,7 @@ async function storeResult(
   // If an earlier upload has saved the record but got no response, there are no new keys. The row still counts as
   // uploaded (`findUploadedRecords`).
   const savedKeys =
-    saved?.keys ?? (await readMetadata<string[]>(SAVED_KEYS_TYPE, guid)) ?? (found.isAlreadySaved ? [] : undefined)
+    saved?.keys ?? (await readMetadata<string[]>(SAVED_KEYS_TYPE, guid)) ?? (state === 'alreadySaved' ? [] : undefined)
   const outdatedTypes = [BASE_VERSION_TYPE, UNCONFIRMED_SAVES_TYPE, SAVED_KEYS_TYPE, AUTHOR_ROW_TYPE, FAILURE_ROW_TYPE]
   await overwriteRow(uploadTable.table, newRow, storedRow, fieldRules, (isChanged) => [
     deleteMetadataStatement(guid, ...outdatedTypes),
@@ -225,8 +234,9 @@ async function fetchKeysForFiles(row: RowToUpload): Promise<void> {
   const { uploadTable, guid } = row
   const statements = [saveMetadataStatement(FILES_PENDING_TYPE, guid, true)]
   if (await needsKeysFromServer(row)) {
-    const { key, serverVersion } = await uploadTable.findOnServer(row)
-    const { keys } = await uploadTable.saveOnServer(key, serverVersion!, row, serverVersion)
+    // The record was on the server before. So if the search doesn't find it, it throws an error.
+    const existing = (await uploadTable.findOnServer(row)) as ServerRecord
+    const { keys } = await uploadTable.saveOnServer(existing.serverVersion, row, existing)
     statements.push(saveMetadataStatement(SAVED_KEYS_TYPE, guid, keys))
   }
   await runStatementsOrThrow(...statements)

@@ -72,15 +72,20 @@ export async function throwIfUnsavedInput(
     )
 }
 
-/** The record on the server that a local row belongs to, if there is one. */
+/** The record on the server that a local row belongs to. */
 export interface ServerRecord {
-  /** Key of the record on the server; '' if the server does not have the record yet. */
   key: string
-  /** Server version of the record, which the local row is merged with. `undefined`: the row is sent as a whole. */
-  serverVersion?: Row
-  /** The server already has everything that the row contains, so the row is not sent. */
-  isAlreadySaved?: boolean
+  /** The record as the server has it now. The local row is merged with it. */
+  serverVersion: Row
 }
+export type ServerSearchResult =
+  | ServerRecord
+  /** The server does not have the record yet, so the whole row is sent. */
+  | 'absent'
+  /** Like 'absent', but another point has the code of this new point. So the new point first gets another code. */
+  | 'codeTaken'
+  /** The server already has everything that the row contains, so the row is not sent. */
+  | 'alreadySaved'
 
 /** What a save on the server returns. */
 export interface SavedRecord {
@@ -118,14 +123,16 @@ export interface UploadTable {
   whyReadOnly?(row: PendingRow): Promise<string | undefined>
   /**
    * Looks for the record on the server before anything is sent. New rows are looked for, too: the server may have saved
-   * them although the response was lost. If another point already has the code of a new point, this function also
-   * changes the code in `row.local`.
+   * them although the response was lost. Throws an `UploadError` if there is no response.
    */
-  findOnServer(row: PendingRow): Promise<ServerRecord>
+  findOnServer(row: PendingRow): Promise<ServerSearchResult>
   /**
-   * Saves the record on the server. `key`: see `ServerRecord`. `serverVersion`: the record as the server has it now.
+   * Gives a new point another code, after the search has returned 'codeTaken'. Asks the user first. Returns the changed
+   * local row.
    */
-  saveOnServer(key: string, record: Row, row: PendingRow, serverVersion?: Row): Promise<SavedRecord>
+  renumber?(row: PendingRow): Promise<Row>
+  /** Saves the record on the server. `existing`: the record that the save changes. `undefined`: the record is new. */
+  saveOnServer(record: Row, row: PendingRow, existing?: ServerRecord): Promise<SavedRecord>
   /**
    * Returns what the author still has to do after the upload of a record that is not read-only. Also called if the
    * server already had everything that the row contains.

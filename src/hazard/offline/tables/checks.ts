@@ -17,8 +17,9 @@ export default {
   ownList: { listTitle: '核查', name: 'DISASTERUNITNAME', date: 'SBSJ' },
 
   /**
-   * Looks for the check in the server's list, which contains only open checks. If the check is not in this list, an
-   * earlier save that got no response may have sent this result. Throws an error if the check has another result.
+   * Looks for the result of the check. The server's list contains only open checks, which have no result yet. If the
+   * check is not in this list, an earlier save that got no response may have sent this result. Throws an error if the
+   * check has another result.
    */
   async findOnServer(row) {
     const { local, baseVersion } = row
@@ -27,21 +28,20 @@ export default {
     const openChecks = Object.values(reply.Result ?? {}).flat()
     if (openChecks.some(({ GUID, guid }) => [GUID, guid].includes(local.GUID))) {
       await throwIfUnsavedInput(row, checkForm.name!, local.GUID, '核查')
-      return { key: local.GUID }
+      return 'absent'
     }
     const unconfirmedSaves = (await readMetadata<CheckRecord[]>(UNCONFIRMED_SAVES_TYPE, local.GUID)) ?? []
     const sentResults = [...unconfirmedSaves, baseVersion].filter((result) => result?.HCYJ) as CheckRecord[]
-    if (sentResults.some(({ HCYJ, HCZT }) => HCYJ === local.HCYJ && HCZT === local.HCZT))
-      return { key: local.GUID, isAlreadySaved: true }
+    if (sentResults.some(({ HCYJ, HCZT }) => HCYJ === local.HCYJ && HCZT === local.HCZT)) return 'alreadySaved'
     const firstResult = sentResults[0]
     if (!firstResult) throw new UploadError('这一项已经核查过了')
     const message = alreadySavedText(decisionText(firstResult.HCZT === '2' ? '通过' : '不通过', firstResult.HCYJ))
     throw new UploadError(`${message}。${deletionHint('的“核查”')}`)
   },
 
-  async saveOnServer(key, record, { author }) {
+  async saveOnServer(record, { local, author }) {
     const result = { ISTG: record.HCZT === '2' ? '1' : '0', OPTION: record.HCYJ } as const
-    const reply = await hcApi.checkComit(hazardToken(), result, { GUID: key })
+    const reply = await hcApi.checkComit(hazardToken(), result, { GUID: local.GUID })
     if (!reply) throw noResponseError()
     if (!isAccepted(reply)) {
       const reason = reply.Result?.message

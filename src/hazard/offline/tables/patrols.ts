@@ -82,13 +82,14 @@ export default {
   async findOnServer(row) {
     const record = await readServerPatrol(row)
     if (row.wasOnServer && !record) throw new UploadError(DELETED_ON_SERVER_MESSAGE)
-    return { key: toColumnText(record?.GUID ?? ''), serverVersion: record }
+    return record ? { key: toColumnText(record.GUID ?? ''), serverVersion: record } : 'absent'
   },
 
-  async saveOnServer(key, merged, _, serverVersion) {
+  async saveOnServer(merged, _, existing) {
+    const key = existing?.key ?? ''
     // The declaration belongs to the result of the patrol. `preparePatrolToSend` removes the declaration if the result
     // is different now.
-    const record = await preparePatrolToSend(merged, () => '', serverVersion)
+    const record = await preparePatrolToSend(merged, () => '', existing?.serverVersion)
     if (!record) throw noResponseError()
     const reply = await user.SaveEntityXC(key, hazardToken(), key ? { ...record, GUID: key } : record)
     if (!reply) throw noResponseError()

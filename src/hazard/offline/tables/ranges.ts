@@ -86,10 +86,11 @@ export default {
     // deleted on the server is created again.
     return record
       ? { key: toColumnText(record[keyName]), serverVersion: { ...local, BOUNDARY: record.BOUNDARY } }
-      : { key: '' }
+      : 'absent'
   },
 
-  async saveOnServer(key, record, { local }) {
+  async saveOnServer(record, { local }, existing) {
+    const key = existing?.key ?? ''
     const { SJLY, SJLYID, needsApproval, keyName } = await readSource(local)
     const { SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY } = record
     const content = { SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY }

@@ -63,35 +63,33 @@ async function findFreeCode(kind: HazardKind, county: string): Promise<string> {
 }
 
 /**
- * Gives a new point another code, because another point on the server has the same code by now. Asks the user first.
+ * Checks before a point gets another code that nothing unsaved is stored with the old code. After the change, the other
+ * point with this code would get it.
  */
-async function renumber(kind: HazardKind, row: PendingRow): Promise<void> {
-  const { local: record, author, askYesNo, addNotice } = row
-  // Unsaved input and ranges are stored with the old code. After the change, the other point would get them.
-  if (isRangePageOpen(record)) throw new WaitingError('这个灾害点的地图还开着。请返回地图，保存范围并关闭地图，再上传')
-  const draftKey = surveyDraftKeys(record, {})[0]!
+async function throwIfUnsaved(kind: HazardKind, row: PendingRow): Promise<void> {
+  const { local, author } = row
+  if (isRangePageOpen(local)) throw new WaitingError('这个灾害点的地图还开着。请返回地图，保存范围并关闭地图，再上传')
+  const draftKey = surveyDraftKeys(local, {})[0]!
   // `undefined`: the current user, who may have changed the point of a colleague.
   for (const user of new Set([undefined, author])) {
     await throwIfUnsavedInput({ ...row, author: user }, surveyFormName(kind), draftKey, '离线数据')
-    if ((await findUnsavedRanges(record, user?.id ?? session.userId())).length)
+    if ((await findUnsavedRanges(local, user?.id ?? session.userId())).length)
       throw new WaitingError(`这个灾害点的范围还没有保存。请${user?.name ?? ''}先在“离线数据”中点“范围”，保存后再上传`)
   }
-  const oldCode: string = record.UNIFIEDCODE
-  const newCode = await findFreeCode(kind, oldCode.slice(0, 6))
-  const text = `“${record.DISASTERUNITNAME}”的统一编号 ${oldCode} 已被其他灾害点使用，改用 ${newCode} 上传？`
-  if (!(await askYesNo(text, '改用新编号', '全部改用新编号'))) throw new UploadError('统一编号已被其他灾害点使用')
-  const changeCode = (table: string): Statement => ({
+}
+
+/** Changes the code of a point in all its rows on the phone. */
+async function changeCode(kind: HazardKind, oldCode: string, newCode: string): Promise<void> {
+  const changeIn = (table: string): Statement => ({
     sql: `update ${table} set UNIFIEDCODE = ? where UNIFIEDCODE = ?`,
     values: [newCode, oldCode],
   })
-  await runStatementsOrThrow(changeCode(kind.localTable), changeCode(LISTED), {
+  await runStatementsOrThrow(changeIn(kind.localTable), changeIn(LISTED), {
     // A range with another source, such as a check, belongs to the other point with this code.
     sql: `update tbl_spatialinfo_history set SUBCODE = ?1, SJLYID = ?1
       where SUBCODE = ?2 and coalesce(SJLYID, '') in ('', ?2)`,
     values: [newCode, oldCode],
   })
-  record.UNIFIEDCODE = newCode
-  addNotice(`统一编号改为 ${newCode}`)
 }
 
 const uploadTableOf = (kind: HazardKind): UploadTable => ({
@@ -120,8 +118,7 @@ const uploadTableOf = (kind: HazardKind): UploadTable => ({
     let key = serverKeyOf(baseVersion ?? local)
     if (!wasOnServer) {
       const found = await findNewPointOnServer(kind, local)
-      if (found === 'codeTaken') await renumber(kind, row)
-      if (typeof found === 'string') return { key: '' }
+      if (typeof found === 'string') return found
       sjly = PROJECT_SOURCE
       key = found.key
     }
@@ -145,12 +142,25 @@ const uploadTableOf = (kind: HazardKind): UploadTable => ({
     }
   },
 
-  async saveOnServer(key, record, { local, wasOnServer, author }, serverVersion) {
+  async renumber(row) {
+    const { local, askYesNo, addNotice } = row
+    await throwIfUnsaved(kind, row)
+    const oldCode: string = local.UNIFIEDCODE
+    const newCode = await findFreeCode(kind, oldCode.slice(0, 6))
+    const text = `“${local.DISASTERUNITNAME}”的统一编号 ${oldCode} 已被其他灾害点使用，改用 ${newCode} 上传？`
+    if (!(await askYesNo(text, '改用新编号', '全部改用新编号'))) throw new UploadError('统一编号已被其他灾害点使用')
+    await changeCode(kind, oldCode, newCode)
+    addNotice(`统一编号改为 ${newCode}`)
+    return { ...local, UNIFIEDCODE: newCode }
+  },
+
+  async saveOnServer(record, { local, wasOnServer, author }, existing) {
     const sjly = wasOnServer ? toColumnText(local.SJLY) : PROJECT_SOURCE
     const family = recordFamilyOf(sjly)
     const body = wasOnServer ? record : recordToSave(record, { sjly })
     if (!wasOnServer && author) body.CREATEUSER ||= author.name
-    const sent = await saveSurveyOnServer(kind, family, key, body, toColumnText(serverVersion?.UNIFIEDCODE ?? ''))
+    const serverCode = toColumnText(existing?.serverVersion.UNIFIEDCODE ?? '')
+    const sent = await saveSurveyOnServer(kind, family, existing?.key ?? '', body, serverCode)
     if (!sent.ok)
       throw sent.noResponse ? noResponseError() : new UploadError(sent.message || NOT_SAVED_ON_SERVER_MESSAGE)
     const { keys } = sent
