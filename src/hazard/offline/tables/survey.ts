@@ -25,17 +25,13 @@ import {
   UploadError,
   WaitingError,
   type PendingRow,
+  type ServerRecord,
   type UploadTable,
 } from '../uploadTable'
 
 const LISTED = 'tbl_hazardbasicinfo_history'
 
-/**
- * Data source (`SJLY`) of survey projects. Every new point belongs to such a project, whether it is added online or
- * offline.
- */
-const PROJECT_SOURCE = '3'
-
+// ---- A new code for a point
 /** How many codes an upload tries for a point. If all of them are taken, the server probably calls every code taken. */
 const MAX_CODES_TO_TRY = 50
 
@@ -66,7 +62,7 @@ async function findFreeCode(kind: HazardKind, county: string): Promise<string> {
  * Checks before a point gets another code that nothing unsaved is stored with the old code. After the change, the other
  * point with this code would get it.
  */
-async function throwIfUnsaved(kind: HazardKind, row: PendingRow): Promise<void> {
+async function throwIfAnythingUnsaved(kind: HazardKind, row: PendingRow): Promise<void> {
   const { local, author } = row
   if (isRangePageOpen(local)) throw new WaitingError('这个灾害点的地图还开着。请返回地图，保存范围并关闭地图，再上传')
   const draftKey = surveyDraftKeys(local, {})[0]!
@@ -92,6 +88,36 @@ async function changeCode(kind: HazardKind, oldCode: string, newCode: string): P
   })
 }
 
+// ---- The survey on the server
+/**
+ * Data source (`SJLY`) of survey projects. Every new point belongs to such a project, whether it is added online or
+ * offline.
+ */
+const PROJECT_SOURCE = '3'
+/** Returns the data source that the survey has on the server. */
+const sourceOf = ({ local, wasOnServer }: PendingRow) => (wasOnServer ? toColumnText(local.SJLY) : PROJECT_SOURCE)
+
+/** Reads the survey that the row belongs to. `key`: key of the survey on the server. */
+async function readServerVersion(kind: HazardKind, row: PendingRow, key: string): Promise<ServerRecord> {
+  const { local, baseVersion } = row
+  const sjly = sourceOf(row)
+  // Read the survey of a quick report (速报) or a patrol by the key of that report or patrol. Only the save uses the
+  // survey's own key.
+  const sjlyid = recordFamilyOf(sjly) === 'history' ? toColumnText((baseVersion ?? local).SJLYID || key) : key
+  const UNIFIEDCODE = baseVersion?.UNIFIEDCODE || local.UNIFIEDCODE
+  const onServer = await readSurveyFromServer(kind, { sjly, sjlyid, UNIFIEDCODE })
+  if (!onServer) throw noResponseError()
+  if (onServer.refused) throw new UploadError(onServer.refused)
+  if (!onServer.record) throw new UploadError(DELETED_ON_SERVER_MESSAGE)
+  // The phone always fills both county fields, but the server may leave the second field empty. Fill it here, too, so
+  // that it does not count as a difference.
+  const { COUNTY, COUNTYCODE } = onServer.record
+  return {
+    key,
+    serverVersion: { ...onServer.record, ...(COUNTY && COUNTY !== COUNTYCODE && { COUNTYCODE: COUNTY }) },
+  }
+}
+
 const uploadTableOf = (kind: HazardKind): UploadTable => ({
   table: kind.localTable,
   groupColumn: 'UNIFIEDCODE',
@@ -114,37 +140,14 @@ const uploadTableOf = (kind: HazardKind): UploadTable => ({
   async findOnServer(row) {
     const { local, baseVersion, wasOnServer } = row
     if (!local.UNIFIEDCODE) throw new UploadError('没有统一编号，请补充后再上传')
-    let sjly = toColumnText(local.SJLY)
-    let key = serverKeyOf(baseVersion ?? local)
-    if (!wasOnServer) {
-      const found = await findNewPointOnServer(kind, local)
-      if (typeof found === 'string') return found
-      sjly = PROJECT_SOURCE
-      key = found.key
-    }
-    // Read the survey of a quick report (速报) or a patrol by the key of that report or patrol. Only the save uses the
-    // survey's own key.
-    const sjlyid = recordFamilyOf(sjly) === 'history' ? toColumnText((baseVersion ?? local).SJLYID || key) : key
-    const onServer = await readSurveyFromServer(kind, {
-      sjly,
-      sjlyid,
-      UNIFIEDCODE: baseVersion?.UNIFIEDCODE || local.UNIFIEDCODE,
-    })
-    if (!onServer) throw noResponseError()
-    if (onServer.refused) throw new UploadError(onServer.refused)
-    if (!onServer.record) throw new UploadError(DELETED_ON_SERVER_MESSAGE)
-    // The phone always fills both county fields, but the server may leave the second field empty. Fill it here, too, so
-    // that it does not count as a difference.
-    const { COUNTY, COUNTYCODE } = onServer.record
-    return {
-      key,
-      serverVersion: { ...onServer.record, ...(COUNTY && COUNTY !== COUNTYCODE && { COUNTYCODE: COUNTY }) },
-    }
+    if (wasOnServer) return readServerVersion(kind, row, serverKeyOf(baseVersion ?? local))
+    const found = await findNewPointOnServer(kind, local)
+    return typeof found === 'object' ? readServerVersion(kind, row, found.key) : found
   },
 
   async renumber(row) {
     const { local, askYesNo, addNotice } = row
-    await throwIfUnsaved(kind, row)
+    await throwIfAnythingUnsaved(kind, row)
     const oldCode: string = local.UNIFIEDCODE
     const newCode = await findFreeCode(kind, oldCode.slice(0, 6))
     const text = `“${local.DISASTERUNITNAME}”的统一编号 ${oldCode} 已被其他灾害点使用，改用 ${newCode} 上传？`
@@ -154,8 +157,9 @@ const uploadTableOf = (kind: HazardKind): UploadTable => ({
     return { ...local, UNIFIEDCODE: newCode }
   },
 
-  async saveOnServer(record, { local, wasOnServer, author }, existing) {
-    const sjly = wasOnServer ? toColumnText(local.SJLY) : PROJECT_SOURCE
+  async saveOnServer(record, row, existing) {
+    const { local, wasOnServer, author } = row
+    const sjly = sourceOf(row)
     const family = recordFamilyOf(sjly)
     const body = wasOnServer ? record : recordToSave(record, { sjly })
     if (!wasOnServer && author) body.CREATEUSER ||= author.name
