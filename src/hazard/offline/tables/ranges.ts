@@ -9,22 +9,42 @@ import { hazardKinds } from '../../kinds'
 import { readRowsOrThrow } from '../rowMetadata'
 import { noResponseError, UploadError, type UploadTable } from '../uploadTable'
 
+/** One of the two tables that the server has for ranges. */
+interface ServerTable {
+  /** Name of the field with the server's key of a range. */
+  keyName: 'GUID' | 'SPATIALID'
+  read: typeof rangeApi.GetLayer
+  save: typeof rangeApi.SaveEntity
+  /** Returns the fields that connect a range with its point and its source. */
+  links(range: RangeRecord, source: Pick<RangeRecord, 'SJLY' | 'SJLYID'>): RangeRecord
+}
+/** For ranges that need approval, together with the record that they belong to. */
+const rangesWithApproval: ServerTable = {
+  keyName: 'GUID',
+  read: rangeApi.GetHistoryLayer,
+  save: rangeApi.SaveFormSH,
+  links: ({ SUBCODE }, { SJLY, SJLYID }) => ({ SUBCODE, SJLY, SJLYID }),
+}
+/** For all other ranges. */
+const rangesOfPoints: ServerTable = {
+  keyName: 'SPATIALID',
+  read: rangeApi.GetLayer,
+  save: rangeApi.SaveEntity,
+  links: (_, { SJLYID }) => ({ SUBCODE: SJLYID }),
+}
+const SOURCES_WITH_APPROVAL = ['1', '2', '3', '7']
+
+/** Finds out which record a range belongs to, and in which table the server has the range. */
 async function readSource({ SJLY, SJLYID, SUBCODE }: RangeRecord) {
   const [point] = await readRowsOrThrow('select SJLY from tbl_hazardbasicinfo_history where UNIFIEDCODE = ?', [SUBCODE])
   const source = { SJLY: toColumnText(SJLY || point?.SJLY || ''), SJLYID: SJLYID || SUBCODE }
-  // Ranges from these sources need approval, together with the record that they belong to.
-  const needsApproval = ['1', '2', '3', '7'].includes(source.SJLY)
-  return { ...source, needsApproval, keyName: needsApproval ? ('GUID' as const) : ('SPATIALID' as const) }
+  return { source, serverTable: SOURCES_WITH_APPROVAL.includes(source.SJLY) ? rangesWithApproval : rangesOfPoints }
 }
 
 /** Returns the ranges that the server has on the same layer of the point. */
 async function readServerLayer(range: RangeRecord): Promise<RangeRecord[]> {
-  const { needsApproval, SJLYID } = await readSource(range)
-  const list = await (needsApproval ? rangeApi.GetHistoryLayer : rangeApi.GetLayer)(
-    hazardToken(),
-    range.LAYERID,
-    SJLYID,
-  )
+  const { source, serverTable } = await readSource(range)
+  const list = await serverTable.read(hazardToken(), range.LAYERID, source.SJLYID)
   if (!list?.Success) throw noResponseError()
   return [...(list.Result?.resultdata ?? [])]
 }
@@ -70,41 +90,40 @@ export default {
     // The server may still have to move ranges to new point codes. Finish these moves first: a later move would
     // overwrite the range that is uploaded now.
     await updatePendingRangeCodes()
-    const { keyName } = await readSource(local)
-    const key = wasOnServer ? toColumnText(local[keyName]) : ''
-    // If the key of the range is unknown, find the range by its shapes: the current shapes, or the shapes of an earlier
-    // upload that got no response.
-    const knownBoundaries = [local.BOUNDARY, baseVersion?.BOUNDARY]
+    const { keyName } = (await readSource(local)).serverTable
     const onServer = await readServerLayer(local)
     // If the code of the point has changed, the server may still have the range under the old code.
     if (baseVersion && baseVersion.SUBCODE !== local.SUBCODE)
       onServer.push(...(await readServerLayer({ ...local, SUBCODE: baseVersion.SUBCODE, SJLYID: baseVersion.SJLYID })))
+    const key = wasOnServer ? toColumnText(local[keyName]) : ''
+    // If the key of the range is unknown, find the range by its shapes: the current shapes, or the shapes of an earlier
+    // upload that got no response.
+    const knownBoundaries = [local.BOUNDARY, baseVersion?.BOUNDARY]
     const record =
       (key && onServer.find((range) => toColumnText(range[keyName]) === key)) ||
       onServer.find((range) => knownBoundaries.includes(range.BOUNDARY))
-    // Only the shapes count as a change: the server spells the names and codes of a range differently. A range that was
-    // deleted on the server is created again.
-    return record
-      ? { key: toColumnText(record[keyName]), serverVersion: { ...local, BOUNDARY: record.BOUNDARY } }
-      : 'absent'
+    // A range that was deleted on the server is created again.
+    if (!record) return 'absent'
+    // Only the shapes count as a change: the server spells the names and codes of a range differently.
+    return { key: toColumnText(record[keyName]), serverVersion: { ...local, BOUNDARY: record.BOUNDARY } }
   },
 
   async saveOnServer(record, { local }, existing) {
-    const key = existing?.key ?? ''
-    const { SJLY, SJLYID, needsApproval, keyName } = await readSource(local)
+    const { source, serverTable } = await readSource(local)
     const { SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY } = record
-    const content = { SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY }
-    const body = needsApproval ? { ...content, SUBCODE: local.SUBCODE, SJLY, SJLYID } : { ...content, SUBCODE: SJLYID }
-    const reply = await (needsApproval ? rangeApi.SaveFormSH : rangeApi.SaveEntity)(hazardToken(), key, body)
+    const body = { SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY, ...serverTable.links(local, source) }
+    const reply = await serverTable.save(hazardToken(), existing?.key ?? '', body)
     if (!reply) throw noResponseError()
     if (!isSaved(reply)) throw new UploadError(reply.Result?.message || '范围没有保存成功')
+    const { keyName } = serverTable
     const returnedKey = reply.Result?.resultdata
     const newKey =
-      key ||
+      existing?.key ||
       (typeof returnedKey === 'string' && returnedKey) ||
+      // Some servers don't return the key of a new range. Look for the range by its shapes.
       toColumnText((await readServerLayer(local)).find((range) => range.BOUNDARY === BOUNDARY)?.[keyName] ?? '')
     const { GUID, SPATIALID } = local
     const keys = { GUID, SPATIALID, [keyName]: newKey || local[keyName] }
-    return { keys: [], row: { ...record, ...keys, SJLY, SJLYID } }
+    return { keys: [], row: { ...record, ...keys, ...source } }
   },
 } satisfies UploadTable
