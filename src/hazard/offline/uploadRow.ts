@@ -122,7 +122,7 @@ async function uploadRecord(row: RowToUpload): Promise<string> {
 /** Looks for the record on the server, merges the row with it, and stores on the phone what will be sent. */
 async function prepareRecord(row: RowToUpload): Promise<PreparedRecord> {
   const { uploadTable, guid } = row
-  const readOnlyReason = await uploadTable.whyReadOnly?.(row)
+  const readOnlyReason = await uploadTable.checkBeforeUpload?.(row)
   const fieldRules = (await uploadTable.fieldRules?.()) ?? NO_FIELD_RULES
   const found = await uploadTable.findOnServer(row)
   if (typeof found === 'object') return mergeAndStore(row, found, readOnlyReason, fieldRules)
@@ -222,7 +222,7 @@ async function storeResult(
  */
 async function prepareUploadOfFiles(row: RowToUpload): Promise<void> {
   const { uploadTable, wasOnServer } = row
-  const readOnlyReason = await uploadTable.whyReadOnly?.(row)
+  const readOnlyReason = await uploadTable.checkBeforeUpload?.(row)
   if (readOnlyReason) throw new UploadError(readOnlyReason)
   if (uploadTable.savesSeveralRecords && wasOnServer) await fetchKeysForFiles(row)
 }

@@ -119,8 +119,11 @@ export interface UploadTable {
   uploadedAfter?: string[]
   /** Column with the user id of the author, for tables that are not written through `localRecords`. */
   authorColumn?: string
-  /** Why the record is read-only on the server. `undefined`: it can be changed. */
-  whyReadOnly?(row: PendingRow): Promise<string | undefined>
+  /**
+   * Checks whether the record can be uploaded now. Returns why it is read-only on the server, or `undefined` if it can be
+   * changed there. Throws a `WaitingError` if its author has to save other input first. May also add a notice.
+   */
+  checkBeforeUpload?(row: PendingRow): Promise<string | undefined>
   /**
    * Looks for the record on the server before anything is sent. New rows are looked for, too: the server may have saved
    * them although the response was lost. Throws an `UploadError` if there is no response.

@@ -30,6 +30,9 @@ import {
   type UploadTable,
 } from '../uploadTable'
 
+/** Names of the forms whose input a submission sends to the approval. */
+const DECLARATION_FORMS = ([CHANGE_TAB, WRITE_OFF_TAB, SURVEY_TAB] as const).map((tab) => patrolTabTable[tab].formName)
+
 /**
  * Returns the server version of a patrol. If the patrol was never on the server, returns the patrol that the server has
  * for the same task.
@@ -53,30 +56,24 @@ export default {
   },
   fieldRules: async () => fieldRulesOf(patrolForm),
 
-  async whyReadOnly(row) {
+  async checkBeforeUpload(row) {
     const serverVersion = (await readServerPatrol(row)) ?? {}
-    const readOnlyBecause = await whyPatrolReadOnly(hazardToken(), serverVersion.DECLAREGUID)
-    if (readOnlyBecause === undefined) throw noResponseError()
-    // If a colleague has finished the task, the author of a draft can't open the task any more. So the draft must not
-    // stop the upload.
-    if (!readOnlyBecause && !patrolCompletesTask(serverVersion))
-      await throwIfUnsavedInput(
-        row,
-        patrolTabTable[RECORD_TAB].formName,
-        draftKeyOfPatrol(row.local.TASKGUID, row.local.GUID),
-        '巡排查',
-      )
+    const readOnlyReason = await whyPatrolReadOnly(hazardToken(), serverVersion.DECLAREGUID)
+    if (readOnlyReason === undefined) throw noResponseError()
+    const { TASKGUID, GUID } = row.local
+    if (!readOnlyReason) {
+      // If a colleague has finished the task, the author of a draft can't open the task any more. So the draft must not
+      // stop the upload.
+      if (!patrolCompletesTask(serverVersion))
+        await throwIfUnsavedInput(row, patrolTabTable[RECORD_TAB].formName, draftKeyOfPatrol(TASKGUID, GUID), '巡排查')
+      return undefined
+    }
     // The user may have continued offline after a submission without a response. The approval doesn't have this input.
-    const declarationForms = ([CHANGE_TAB, WRITE_OFF_TAB, SURVEY_TAB] as const).map(
-      (tab) => patrolTabTable[tab].formName,
-    )
-    if (readOnlyBecause && (await hasDraft(declarationForms, draftKeyOfPatrol(row.local.TASKGUID), row.author?.id)))
+    if (await hasDraft(DECLARATION_FORMS, draftKeyOfPatrol(TASKGUID), row.author?.id))
       row.addNotice('已经送审，手机上还有申请表或调查表的内容没有提交。')
     // Suggest deleting the local patrol only after the approval has accepted the server's patrol. If a running approval
     // refuses that patrol, the local patrol can still be uploaded.
-    return readOnlyBecause === APPROVED_MESSAGE
-      ? readOnlyBecause + deletionHint('的“巡排查”')
-      : readOnlyBecause || undefined
+    return readOnlyReason === APPROVED_MESSAGE ? readOnlyReason + deletionHint('的“巡排查”') : readOnlyReason
   },
 
   async findOnServer(row) {

@@ -127,7 +127,7 @@ const uploadTableOf = (kind: HazardKind): UploadTable => ({
   recordKeyForFiles: serverKeyOf,
   savesSeveralRecords: true,
 
-  async whyReadOnly({ local, baseVersion, wasOnServer }) {
+  async checkBeforeUpload({ local, baseVersion, wasOnServer }) {
     if (!wasOnServer) return undefined
     const listed = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(
       hazardToken(),
