@@ -31,11 +31,16 @@ import { noResponseError } from './uploadTable'
 /** The list of hazard points. */
 const LISTED = 'tbl_hazardbasicinfo_history'
 
-/** Returns the survey that the phone has for this code, and its table. */
+/**
+ * Returns the survey that the phone has for this code, and its table. `undefined`: there is no survey, or the phone
+ * database can't be read.
+ */
 async function findSurvey(code: string): Promise<{ table: string; survey: Survey } | undefined> {
-  const listed = code && (await localRecords.find(LISTED, 'UNIFIEDCODE', code))
-  const table = listed && kindByName(listed.DISASTERTYPE)?.localTable
-  const survey = table && (await localRecords.find(table, 'UNIFIEDCODE', code))
+  if (!code) return undefined
+  const listed = await localRecords.find(LISTED, 'UNIFIEDCODE', code)
+  const table = kindByName(listed?.DISASTERTYPE)?.localTable
+  if (!table) return undefined
+  const survey = await localRecords.find(table, 'UNIFIEDCODE', code)
   return survey ? { table, survey } : undefined
 }
 
@@ -43,8 +48,11 @@ async function findSurvey(code: string): Promise<{ table: string; survey: Survey
 export async function findNewPoint(code: string): Promise<Survey | undefined> {
   const found = await findSurvey(code)
   if (!found) return undefined
-  await database.batch(changeTrackingStatements(found.table))
-  return (await hasBeenOnServer(found.table, found.survey.GUID).catch(() => true)) ? undefined : found.survey
+  const { table, survey } = found
+  // `hasBeenOnServer` needs the table that these statements create.
+  await database.batch(changeTrackingStatements(table))
+  const wasOnServer = await hasBeenOnServer(table, survey.GUID).catch(() => true)
+  return wasOnServer ? undefined : survey
 }
 
 /**
@@ -94,15 +102,18 @@ export async function findNewPointOnServer(
   kind: HazardKind,
   newPoint: Survey,
 ): Promise<{ key: string } | 'absent' | 'codeTaken'> {
+  const search = async (survey: Survey, isSame?: typeof hasSameKey) => {
+    const found = await findOwnSurveyOnServer(kind, survey, isSame)
+    if (found === 'noResponse') throw noResponseError()
+    return found
+  }
   // First look for the point as it was sent: the user may have changed its code, name and position since.
   for (const sent of await readSentVersions(newPoint)) {
-    const found = await findOwnSurveyOnServer(kind, sent)
-    if (found === 'noResponse') throw noResponseError()
+    const found = await search(sent)
     if (typeof found === 'object') return found
   }
   // A point that was never sent can only be recognised by its key. Another point may have the same name.
-  const found = await findOwnSurveyOnServer(kind, newPoint, hasSameKey)
-  if (found === 'noResponse') throw noResponseError()
+  const found = await search(newPoint, hasSameKey)
   if (found !== 'absent') return found
   // The search does not find points that are declared and not approved yet.
   const isTaken = await isCodeTaken(newPoint.UNIFIEDCODE)
@@ -119,8 +130,9 @@ export async function mayBelongToOtherPoint({ table, row }: DownloadedRow, local
   if (table !== LISTED) return hasPendingChanges(table, local)
   // The row in the list can't show pending changes: it keeps its status if a download has overwritten the survey.
   const found = await findSurvey(row.UNIFIEDCODE)
+  if (!found) return false
   // If the phone copied an open survey when the network was lost, the point has another GUID in the phone's list than
   // in the server's list. But both have the same source.
-  const hasSameSource = !!row.SJLYID && found?.survey.SJLYID === row.SJLYID
-  return !!found && !hasSameSource && hasPendingChanges(found.table, found.survey)
+  const hasSameSource = !!row.SJLYID && found.survey.SJLYID === row.SJLYID
+  return !hasSameSource && hasPendingChanges(found.table, found.survey)
 }
