@@ -6,6 +6,7 @@ import { moveLocalMedia } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
 import { isSameValue } from '@/record/merge'
+import { hazardKinds } from '../kinds'
 import type { DownloadedRow } from './downloadedRows'
 import { BASE_VERSION_TYPE, deleteMetadataStatement, saveMetadataStatement } from './rowMetadata'
 import { hasPendingChanges, markDownloadedStatement, changeTrackingStatements } from './downloadMarks'
@@ -25,9 +26,11 @@ const STAMPS = /^(id|ISUPLOAD|DATASTATUS|(CREATOR|UPDATE|MODIFY)(TIME|USERID))$/
 const LISTED = 'tbl_hazardbasicinfo_history'
 const TASKS = 'tbl_task_assignment'
 const RANGES = 'tbl_spatialinfo_history'
+/** Tables with one row for each point. Tables of tasks, patrols, checks and ranges may have several. */
+const TABLES_OF_POINTS = [LISTED, ...hazardKinds.map(({ localTable }) => localTable)]
 /**
- * Gives a new task the lowest id. Offline, tasks are listed in the order of their ids, and the new task has to come
- * first.
+ * Gives the task that was just inserted the lowest id. Offline, tasks are listed in the order of their ids, and the new
+ * task has to come first.
  */
 const moveToFrontStatement: Statement = {
   sql: `update ${TASKS} set id = (select min(id) - 1 from ${TASKS}) where id = last_insert_rowid()`,
@@ -39,15 +42,17 @@ const moveToFrontStatement: Statement = {
  */
 async function findLocal({ table, row }: DownloadedRow): Promise<Row | undefined | null> {
   const keys = [['GUID', row.GUID]]
-  // In tables with one row for each point, look for the point, too. Tables of tasks, patrols, checks and ranges may
-  // have several rows for a point.
-  if (/^tbl_(?!hc$|task|xc|spatial)/.test(table)) keys.push(['UNIFIEDCODE', row.UNIFIEDCODE])
+  if (TABLES_OF_POINTS.includes(table)) keys.push(['UNIFIEDCODE', row.UNIFIEDCODE])
   for (const [column, value] of keys.filter(([, value]) => value)) {
     const local = await localRecords.find(table, column!, value)
     if (local !== undefined) return local
   }
   return undefined
 }
+
+/** Whether the phone already has all values of a downloaded row. */
+const isStored = ({ row, extra }: DownloadedRow, local: Row): boolean =>
+  Object.entries({ ...extra, ...row }).every(([key, value]) => STAMPS.test(key) || isSameValue(value, local[key]))
 
 /**
  * Returns a function that writes a downloaded row. Before it replaces a local row with other values, it calls
@@ -56,43 +61,33 @@ async function findLocal({ table, row }: DownloadedRow): Promise<Row | undefined
 export const createDownloadedRowWriter =
   (mayOverwrite: (row: DownloadedRow, losesChanges: boolean) => Promise<boolean>): DownloadedRowWriter =>
   async (downloaded) => {
+    const { table, row } = downloaded
     const local = await findLocal(downloaded)
     if (local === null) return 'failed'
-    const { table, row } = downloaded
-    // The range belongs to the server's point with this code, not to the new point on the phone.
-    if (!local && table === RANGES && (await findNewPoint(row.SUBCODE))) return 'codeTaken'
-    if (!local) return writeRow(downloaded)
-    const differs = Object.entries({ ...downloaded.extra, ...downloaded.row }).some(
-      ([key, value]) => !STAMPS.test(key) && !isSameValue(value, local[key]),
-    )
-    if (!differs) return 'stored'
+    if (!local) {
+      // The range belongs to the server's point with this code, not to the new point on the phone.
+      const isOfOtherPoint = table === RANGES && (await findNewPoint(row.SUBCODE))
+      return isOfOtherPoint ? 'codeTaken' : writeRow(downloaded)
+    }
+    if (isStored(downloaded, local)) return 'stored'
     if (await mayBelongToOtherPoint(downloaded, local)) return 'codeTaken'
     const losesChanges = await hasPendingChanges(table, local)
     // After the upload of a range, the phone and the server still have different keys and authors for the range. If the
     // shapes are the same, nothing is lost.
     const isSameRange = table === RANGES && isSameValue(row.BOUNDARY, local.BOUNDARY)
     if (isSameRange && !losesChanges) return writeRow(downloaded, local)
-    return {
-      answer: mayOverwrite(downloaded, losesChanges).then((isAllowed) =>
-        isAllowed ? writeRow(downloaded, local) : 'refused',
-      ),
-    }
+    const writeIfAllowed = async (): Promise<StoreResult> =>
+      (await mayOverwrite(downloaded, losesChanges)) ? writeRow(downloaded, local) : 'refused'
+    return { answer: writeIfAllowed() }
   }
 
+/** Writes a row in place of `local`. `undefined`: the phone does not have the row yet. */
 async function writeRow({ table, row, extra, baseVersion }: DownloadedRow, local?: Row): Promise<StoreResult> {
   const GUID = row.GUID || local?.GUID || NewGuid()
   const isListTable = table === LISTED
   const done = await database.batch([
     ...changeTrackingStatements(table),
-    // Use the status of `row`, not of `local`: the download also overwrites the user's changes, which `local` may have.
-    local
-      ? updateStatement(table, { ...row, ...statusAfterEdit(row), GUID }, 'GUID', local.GUID)
-      : insertStatement(table, { ...row, GUID, ISUPLOAD: '1', DATASTATUS: '1' }),
-    ...(!local && table === TASKS ? [moveToFrontStatement] : []),
-    ...(local ? moveRangesToNewCodeStatements(local, row) : []),
-    // Delete the metadata of the overwritten row. For a row of the list of points, keep the metadata of the survey,
-    // which has the same GUID.
-    ...(local ? [deleteMetadataStatement(local.GUID, ...(isListTable ? [table] : []))] : []),
+    ...(local ? replaceStatements(table, { ...row, GUID }, local) : addStatements(table, { ...row, GUID })),
     saveMetadataStatement(table.toLowerCase(), GUID, extra),
     ...(isListTable ? [] : [saveMetadataStatement(BASE_VERSION_TYPE, GUID, baseVersion)]),
     markDownloadedStatement(table, GUID),
@@ -101,3 +96,16 @@ async function writeRow({ table, row, extra, baseVersion }: DownloadedRow, local
   if (local && local.GUID !== GUID && !isListTable) await moveLocalMedia(local.GUID, GUID)
   return 'stored'
 }
+
+const addStatements = (table: string, row: Row): Statement[] => [
+  insertStatement(table, { ...row, ISUPLOAD: '1', DATASTATUS: '1' }),
+  ...(table === TASKS ? [moveToFrontStatement] : []),
+]
+const replaceStatements = (table: string, row: Row, local: Row): Statement[] => [
+  // Use the status of `row`, not of `local`: the download also overwrites the user's changes, which `local` may have.
+  updateStatement(table, { ...row, ...statusAfterEdit(row) }, 'GUID', local.GUID),
+  ...moveRangesToNewCodeStatements(local, row),
+  // Delete the metadata of the overwritten row. For a row of the list of points, keep the metadata of the survey, which
+  // has the same GUID.
+  deleteMetadataStatement(local.GUID, ...(table === LISTED ? [table] : [])),
+]
