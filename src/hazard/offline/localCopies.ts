@@ -35,6 +35,8 @@ const surveyLinks = (kind: HazardKind): TableLinks => ({
   groupColumn: 'UNIFIEDCODE',
   listTable: { table: LISTED, by: 'UNIFIEDCODE' },
 })
+const isSameServerRecord = (one: Survey, other: Survey) =>
+  recordFamilyOf(one.SJLY) === recordFamilyOf(other.SJLY) && serverKeyOf(one) === serverKeyOf(other)
 /**
  * Updates the survey of a point. `code`: the code of the point before the save. The phone has one survey for each
  * point. The server has one for each source, such as a project or a patrol, so records from another source are ignored.
@@ -42,15 +44,10 @@ const surveyLinks = (kind: HazardKind): TableLinks => ({
 export const updateLocalSurvey = (kind: HazardKind, code: string, record: Survey): Promise<void> =>
   runInWriteQueue(async () => {
     const links = surveyLinks(kind)
-    const local = code && (await localRecords.find(links.table, 'UNIFIEDCODE', code))
-    if (
-      !local ||
-      recordFamilyOf(local.SJLY) !== recordFamilyOf(record.SJLY) ||
-      serverKeyOf(local) !== serverKeyOf(record)
-    )
-      return
-    if (!(await hasPendingChanges(links.table, local)))
-      await updateRow(links, local, localRowsFromServerData({ [kind.name]: [record] })[0]!.baseVersion)
+    const local = code ? await localRecords.find(links.table, 'UNIFIEDCODE', code) : undefined
+    if (!local || !isSameServerRecord(local, record) || (await hasPendingChanges(links.table, local))) return
+    const { baseVersion } = localRowsFromServerData({ [kind.name]: [record] })[0]!
+    await updateRow(links, local, baseVersion)
   })
 
 const RANGES = { table: 'tbl_spatialinfo_history', groupColumn: 'SUBCODE' }
@@ -91,12 +88,17 @@ export const taskStatusAfterPatrol = (record: Patrol) => (patrolCompletesTask(re
 export const updateLocalPatrol = (record: Patrol): Promise<void> =>
   runInWriteQueue(async () => {
     const { GUID, TASKGUID } = record
-    const task = TASKGUID && (await localRecords.find(TASKS.table, 'GUID', TASKGUID))
+    const task = TASKGUID ? await localRecords.find(TASKS.table, 'GUID', TASKGUID) : undefined
     const local =
       (await localRecords.find(PATROLS.table, 'GUID', GUID)) ??
-      (task && (await localRecords.find(PATROLS.table, 'TASKGUID', TASKGUID)))
-    if (local ? local.GUID !== GUID || (await hasPendingChanges(PATROLS.table, local)) : !task) return
-    if (local) await updateRow(PATROLS, local, record)
-    else await storeNewRows({ 巡查记录表: [record] })
+      (task ? await localRecords.find(PATROLS.table, 'TASKGUID', TASKGUID) : undefined)
+    if (local) {
+      // A patrol with another key was filled in on this phone. Its upload merges it with the record.
+      if (local.GUID !== GUID || (await hasPendingChanges(PATROLS.table, local))) return
+      await updateRow(PATROLS, local, record)
+    } else {
+      if (!task) return
+      await storeNewRows({ 巡查记录表: [record] })
+    }
     if (task) await updateRow(TASKS, task, { STATUS: taskStatusAfterPatrol(record) })
   })
