@@ -45,7 +45,7 @@ import { updateLocalRanges } from './localCopies'
 import { createDownloadedRowWriter } from './writeDownloadedRow'
 import { createUpload } from './upload'
 import type { UploadTable } from './uploadTable'
-import { findUploadItems } from './pendingUploads'
+import { prepareUploadItems } from './pendingUploads'
 
 const { server, user } = await vi.hoisted(async () => {
   const server = await (await import('../../../backend/server')).createServer()
@@ -108,7 +108,7 @@ async function resultOf({ prepareServer, download, edit, hasNoLocalCopy }: Edit,
   session.mode = online ? 'online' : 'offline'
   await edit(online)
   session.mode = 'online'
-  const waiting = await findUploadItems()
+  const waiting = await prepareUploadItems()
   for (const { uploadTable } of waiting) compared.add(uploadTable.table)
   expect(waiting.length > 0, 'only an offline edit has a pending upload').toBe(!online)
   const { progress, run } = createUpload()

@@ -1,27 +1,40 @@
 /* Finds pending uploads: rows and files that were saved on the phone and are not on the server yet. */
 import { toColumnText } from '@/common/script/db/db'
 import { AUTHOR_ROW_TYPE, FAILURE_ROW_TYPE } from '@/common/script/db/localRecords'
+import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { isFileMissing } from '@/common/script/missingFiles'
 import { session } from '@/common/script/session'
 import { ensureMediaTable } from '@/components/m-video/localMedia'
 import { database, hasNeverHadDatabase } from '@/platform/db'
 import { files } from '@/platform/files'
 import type { Row } from '@/platform/types'
-import { notUploadedCondition, readRowsOrThrow, SAVED_KEYS_TYPE } from './rowMetadata'
+import {
+  moveFilesToNewKeysStatement,
+  notUploadedCondition,
+  readRowsOrThrow,
+  runStatementsOrThrow,
+  SAVED_KEYS_TYPE,
+} from './rowMetadata'
 import { unchangedCondition, changeTrackingStatements } from './downloadMarks'
 import type { Author, UploadTable } from './uploadTable'
 
 const tableModules = import.meta.glob<UploadTable | UploadTable[]>('./tables/*.ts', { eager: true, import: 'default' })
 
-/** All tables, in the order of their upload. A table comes after the tables in its `uploadedAfter`. */
-const uploadTables: UploadTable[] = []
-for (let remaining = Object.values(tableModules).flat(); remaining.length;) {
-  const isNext = ({ uploadedAfter = [] }: UploadTable) => !remaining.some(({ table }) => uploadedAfter.includes(table))
-  const next = remaining.filter(isNext)
-  if (!next.length) throw new Error(`These wait for each other: ${remaining.map(({ table }) => table)}`)
-  uploadTables.push(...next)
-  remaining = remaining.filter((table) => !next.includes(table))
+/** Returns the tables in the order of their upload: each comes after the tables in its `uploadedAfter`. */
+function sortForUpload(tables: UploadTable[]): UploadTable[] {
+  const sorted: UploadTable[] = []
+  let remaining = tables
+  while (remaining.length) {
+    const waitsForOthers = ({ uploadedAfter = [] }: UploadTable) =>
+      remaining.some(({ table }) => uploadedAfter.includes(table))
+    const next = remaining.filter((table) => !waitsForOthers(table))
+    if (!next.length) throw new Error(`These wait for each other: ${remaining.map(({ table }) => table)}`)
+    sorted.push(...next)
+    remaining = remaining.filter((table) => !next.includes(table))
+  }
+  return sorted
 }
+const uploadTables = sortForUpload(Object.values(tableModules).flat())
 
 /** Tables that have a list of their own on the page “离线数据” (offline data). */
 export const tablesWithOfflineDataList = uploadTables.flatMap(({ table, ownList }) =>
@@ -78,13 +91,28 @@ export interface UploadItem {
   /** Whether the current user has made the latest pending changes. Only the rows of surveys say so. */
   isEditedByUser: boolean
 }
-export async function findUploadItems(): Promise<UploadItem[]> {
+
+/**
+ * Creates missing tables, and moves files to the new keys of their records. Also sets the status “uploaded” for
+ * downloaded rows without changes, because a download stores them with the status of new rows.
+ */
+async function prepareRows(): Promise<void> {
   await ensureMediaTable()
+  await runStatementsOrThrow(moveFilesToNewKeysStatement)
+  for (const { name, DTO } of Object.values(tableDefinitions)) {
+    if (!('ISUPLOAD' in DTO)) continue
+    const markUnchanged = `update ${name} as t set ISUPLOAD = '2' where ${notUploadedCondition} and ${unchangedCondition(name)}`
+    await runStatementsOrThrow(...changeTrackingStatements(name), { sql: markUnchanged })
+  }
+}
+/** Prepares the phone database for an upload, and returns the rows to upload. */
+export async function prepareUploadItems(): Promise<UploadItem[]> {
+  await prepareRows()
   const colleagueOf = await createColleagueLookup()
   const items: UploadItem[] = []
   for (const uploadTable of uploadTables) {
     const rows = await readRowsOrThrow(
-      `select t.*, ${notUploadedCondition} as isRecordPending, ${authorColumns(uploadTable)}
+      `select t.*, ${recordPendingCondition(uploadTable.table)} as isRecordPending, ${authorColumns(uploadTable)}
       from ${uploadTable.table} t where ${pendingCondition(uploadTable)} order by t.id`,
     )
     for (const row of rows)

@@ -40,6 +40,18 @@ export const UNCONFIRMED_SAVES_TYPE = 'tried'
  */
 export const SAVED_KEYS_TYPE = 'sent'
 
+/**
+ * Metadata type for the key that the server has given to an uploaded record in place of the phone's key. Phones have
+ * stored this value, so it can't change.
+ */
+export const NEW_KEY_TYPE = 'moved'
+
+/** Moves files to the new keys of their records. A form that is still open may add files under the old key. */
+export const moveFilesToNewKeysStatement: Statement = {
+  sql: `update mediaTable as m set unifiedcode = k.json ->> '$' from local_extra k
+    where k.tbl = '${NEW_KEY_TYPE}' and k.guid = m.unifiedcode`,
+}
+
 /** Whether the record has ever been on the server, because it was downloaded or uploaded. */
 export const hasBeenOnServer = async (table: string, guid: string): Promise<boolean> =>
   (await readRowsOrThrow('select 1 from local_downloads where tbl = ? and guid = ?', [table, guid])).length > 0

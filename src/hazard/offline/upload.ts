@@ -5,35 +5,13 @@
  */
 import { reactive } from 'vue'
 import { FAILURE_ROW_TYPE } from '@/common/script/db/localRecords'
-import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
-import { ensureMediaTable } from '@/components/m-video/localMedia'
-import { changeTrackingStatements, unchangedCondition } from './downloadMarks'
-import { findUploadItems, type UploadItem } from './pendingUploads'
-import {
-  deleteMetadataStatement,
-  notUploadedCondition,
-  runStatementsOrThrow,
-  saveMetadataStatement,
-} from './rowMetadata'
+import { prepareUploadItems, type UploadItem } from './pendingUploads'
+import { deleteMetadataStatement, runStatementsOrThrow, saveMetadataStatement } from './rowMetadata'
 import { createUploadDialog, type UploadProgress } from './uploadDialog'
-import { moveFilesToNewKeysStatement, uploadRow } from './uploadRow'
+import { uploadRow } from './uploadRow'
 import { UploadError, WaitingError } from './uploadTable'
-
-/**
- * Prepares the phone database for an upload. Sets the status “uploaded” for downloaded rows without changes, because a
- * download stores them with the status of new rows.
- */
-async function prepareRows(): Promise<void> {
-  await ensureMediaTable()
-  await runStatementsOrThrow(moveFilesToNewKeysStatement)
-  for (const { name, DTO } of Object.values(tableDefinitions)) {
-    if (!('ISUPLOAD' in DTO)) continue
-    const markUnchanged = `update ${name} as t set ISUPLOAD = '2' where ${notUploadedCondition} and ${unchangedCondition(name)}`
-    await runStatementsOrThrow(...changeTrackingStatements(name), { sql: markUnchanged })
-  }
-}
 
 /**
  * Whether the server responds at all. If the server responds, an error concerns only one record, and the upload
@@ -115,10 +93,7 @@ export function createUpload(notices: UploadProgress['notices'] = []) {
   async function uploadAfter(previousUpload: Promise<void> | undefined): Promise<void> {
     await previousUpload
     try {
-      // `findUploadItems` needs what `prepareRows` does: it creates tables, moves files to the new keys of their rows,
-      // and marks unchanged rows as uploaded.
-      await prepareRows()
-      progress.state = await uploadAll(await findUploadItems())
+      progress.state = await uploadAll(await prepareUploadItems())
     } catch (error) {
       // An unexpected error must not hide the result of the upload.
       progress.failures.push({ title: progress.title || '本地数据', reason: toUploadError(error).reason })

@@ -28,6 +28,8 @@ import {
   BASE_VERSION_TYPE,
   deleteMetadataStatement,
   hasBeenOnServer,
+  moveFilesToNewKeysStatement,
+  NEW_KEY_TYPE,
   readMetadata,
   runStatementsOrThrow,
   SAVED_KEYS_TYPE,
@@ -38,20 +40,12 @@ import type { UploadDialog } from './uploadDialog'
 import { uploadPendingFiles } from './uploadFiles'
 import { UploadError, type PendingRow, type SavedRecord, type ServerRecord } from './uploadTable'
 
-// ---- Types of metadata. Phones have stored these values, so they can't change.
 /**
- * Marks a row whose record is on the server, but perhaps not all of its files. These files are uploaded even if an
- * approval has made the record read-only meanwhile.
+ * Metadata type that marks a row whose record is on the server, but perhaps not all of its files. These files are
+ * uploaded even if an approval has made the record read-only meanwhile. Phones have stored this value, so it can't
+ * change.
  */
 const FILES_PENDING_TYPE = 'half'
-/** The key that the server has given to an uploaded record in place of the phone's key. */
-const NEW_KEY_TYPE = 'moved'
-
-/** Moves files to the new keys of their records. A form that is still open may add files under the old key. */
-export const moveFilesToNewKeysStatement: Statement = {
-  sql: `update mediaTable as m set unifiedcode = k.json ->> '$' from local_extra k
-    where k.tbl = '${NEW_KEY_TYPE}' and k.guid = m.unifiedcode`,
-}
 
 /** All that the steps of an upload need to know about the row. */
 export interface RowToUpload extends UploadItem, UploadDialog, PendingRow {}
