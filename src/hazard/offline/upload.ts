@@ -26,11 +26,40 @@ function toUploadError(error: unknown): UploadError {
   return new UploadError('数据处理出错')
 }
 
+/** Stores why the upload of a row has failed, so that lists can show it. */
+const storeFailure = (guid: string, error: UploadError) =>
+  runStatementsOrThrow(
+    error instanceof WaitingError
+      ? deleteMetadataStatement(guid, FAILURE_ROW_TYPE)
+      : saveMetadataStatement(FAILURE_ROW_TYPE, guid, error.reason),
+  )
+
 /**
- * The upload that was started last. A stopped upload still finishes its current row, and the next upload waits for it.
- * If that row asks a question, the latest upload shows the question.
+ * Identifies the rows of one table for the same point, task or check. If one of them fails or is skipped, rows that must
+ * be uploaded after this group stay on the phone, too.
  */
-let latestUpload: { progress: UploadProgress; ended: Promise<void> }
+const groupOf = ({ uploadTable, groupKey }: UploadItem, table = uploadTable.table) => `${table} ${groupKey}`
+const mustWaitFor = (item: UploadItem, failedGroups: Set<string>): boolean =>
+  !!item.uploadTable.uploadedAfter?.some((table) => failedGroups.has(groupOf(item, table)))
+
+// ---- One upload at a time
+/** The upload that was started last. `ended` resolves when it no longer uploads any row. */
+let latestUpload: { progress: UploadProgress; ended: Promise<void> } | undefined
+/**
+ * Starts an upload in place of the latest one. That one still finishes its current row, and `upload` has to wait for
+ * `previousEnded`. If that row asks a question, the new upload shows the question.
+ */
+function startInPlaceOfLatest(
+  progress: UploadProgress,
+  upload: (previousEnded: Promise<void> | undefined) => Promise<void>,
+): Promise<void> {
+  const previous = latestUpload
+  // The previous upload still has an open question if nobody has stopped it, because its page is still open.
+  progress.question = previous?.progress.question
+  if (previous) previous.progress.question = undefined
+  latestUpload = { progress, ended: upload(previous?.ended) }
+  return latestUpload.ended
+}
 
 /**
  * Creates an upload for one page, which shows its `progress`. `notices`: messages of the upload that it continues. The
@@ -38,7 +67,7 @@ let latestUpload: { progress: UploadProgress; ended: Promise<void> }
  */
 export function createUpload(notices: UploadProgress['notices'] = []) {
   const progress = reactive<UploadProgress>({ state: 'idle', total: 0, sent: 0, title: '', failures: [], notices })
-  const dialog = createUploadDialog(progress, () => latestUpload.progress)
+  const dialog = createUploadDialog(progress, () => latestUpload!.progress)
 
   /**
    * Asks the user whether to upload what colleagues have saved on this phone. Returns the rows that stay on the phone.
@@ -62,30 +91,21 @@ export function createUpload(notices: UploadProgress['notices'] = []) {
     const skipped = await findRowsToSkip(pendingItems)
     const items = pendingItems.filter((item) => !skipped.includes(item))
     progress.total = items.length
-    const groupOf = ({ uploadTable, groupKey }: UploadItem) => `${uploadTable.table} ${groupKey}`
-    // A group is the rows of one table for the same point, task or check. If a row of a group failed or was skipped,
-    // rows that must be uploaded after this group stay on the phone, too.
-    const failedGroups = new Set(skipped.map(groupOf))
+    const failedGroups = new Set(skipped.map((item) => groupOf(item)))
     for (const item of items) {
-      if (progress.state === 'stopping' || latestUpload.progress !== progress) return 'stopped'
-      const { uploadTable, guid, groupKey, title } = item
-      progress.title = title
-      try {
-        if (uploadTable.uploadedAfter?.some((table) => failedGroups.has(`${table} ${groupKey}`)))
-          throw new WaitingError('等它的调查表上传后才能上传')
-        await uploadRow(item, dialog)
+      if (progress.state === 'stopping' || latestUpload?.progress !== progress) return 'stopped'
+      progress.title = item.title
+      const error = mustWaitFor(item, failedGroups)
+        ? new WaitingError('等它的调查表上传后才能上传')
+        : await uploadRow(item, dialog).then(() => undefined, toUploadError)
+      if (!error) {
         progress.sent++
-      } catch (error) {
-        const { reason, isNoResponse } = toUploadError(error)
-        const noteFailure =
-          error instanceof WaitingError
-            ? deleteMetadataStatement(guid, FAILURE_ROW_TYPE)
-            : saveMetadataStatement(FAILURE_ROW_TYPE, guid, reason)
-        failedGroups.add(groupOf(item))
-        progress.failures.push({ title, reason })
-        if (!isNoResponse) await runStatementsOrThrow(noteFailure)
-        else if (!(await doesServerRespond())) return 'noResponse'
+        continue
       }
+      failedGroups.add(groupOf(item))
+      progress.failures.push({ title: item.title, reason: error.reason })
+      if (!error.isNoResponse) await storeFailure(item.guid, error)
+      else if (!(await doesServerRespond())) return 'noResponse'
     }
     return 'done'
   }
@@ -104,13 +124,8 @@ export function createUpload(notices: UploadProgress['notices'] = []) {
   return {
     progress,
     run(): Promise<void> {
-      const previous: typeof latestUpload | undefined = latestUpload
       progress.state = 'running'
-      // The previous upload still has an open question if nobody has stopped it, because its page is still open.
-      progress.question = previous?.progress.question
-      if (previous) previous.progress.question = undefined
-      latestUpload = { progress, ended: uploadAfter(previous?.ended) }
-      return latestUpload.ended
+      return startInPlaceOfLatest(progress, uploadAfter)
     },
     /** Stops the upload after the current row. An open question counts as postponed: the next upload asks it again. */
     stop() {
