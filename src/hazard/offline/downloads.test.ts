@@ -66,7 +66,7 @@ it('each downloaded set is stored in its table, including fields that have no co
   })
   add([item('c1')])
   await settled()
-  expect(list[0]).toMatchObject({ status: '3', size: 2, stored: 2 })
+  expect(list[0]).toMatchObject({ state: 'complete', size: 2, stored: 2 })
   expect(await rows('select GUID, COUNTYCODE, ISUPLOAD, DATASTATUS from tbl_landslip_history')).toEqual([
     { GUID: 'g1', COUNTYCODE: '510181', ISUPLOAD: '1', DATASTATUS: '1' },
   ])
@@ -79,7 +79,7 @@ it('the queue fetches the last added entry first, and continues if an entry fail
   add(['a', 'b', 'c'].map(item))
   await settled()
   expect(fetched).toEqual(['c', 'b', 'a'])
-  expect(list.map(({ status }) => status)).toEqual(['3', '1', '3'])
+  expect(list.map(({ state }) => state)).toEqual(['complete', 'failed', 'complete'])
   add([item('a')])
   start([...list])
   await settled()
@@ -103,7 +103,7 @@ it('a download overwrites a changed row on the phone only if the user agrees', a
   expect(questions).toMatchObject([{ name: '后山', loses: true }])
   expect([list[0].stored, percentOf(list[0])]).toEqual([2, 67])
   await questions[0].answer(false)
-  expect(list[0]).toMatchObject({ status: '3', size: 2 })
+  expect(list[0]).toMatchObject({ state: 'complete', size: 2 })
   expect(await localRecords.find('tbl_landslip_history', 'UNIFIEDCODE', 'c1')).toMatchObject(own)
 
   // The user has refused all rows of the entry, so the entry disappears from the list of downloads.
@@ -123,7 +123,7 @@ it('a download overwrites a changed row on the phone only if the user agrees', a
   sets.only.滑坡[0] = { ...slide, updatetime: '2026-03-16 08:00:00' }
   add([item('only')])
   await settled()
-  expect([questions.length, list[0].status]).toEqual([3, '3'])
+  expect([questions.length, list[0].state]).toEqual([3, 'complete'])
 })
 
 it.each([
@@ -301,13 +301,12 @@ it('if the phone is full, the whole queue stops, including downloads in progress
     },
     () => {},
   )
-  const states = () =>
-    Object.fromEntries(list.map(({ id, status, failed }) => [id, status + (failed ? ' failed' : '')]))
+  const states = () => Object.fromEntries(list.map(({ id, state }) => [id, state]))
   add([item('asks')])
   await settled()
   add(['waits', 'late', 'full'].map(item))
   await settled()
-  const stopped = { asks: '1', full: '1 failed', late: '1', waits: '1' }
+  const stopped = { asks: 'stopped', full: 'failed', late: 'stopped', waits: 'stopped' }
   expect(states()).toEqual(stopped)
   answers(true)
   arrives()
@@ -322,6 +321,6 @@ it('if the phone is full, the whole queue stops, including downloads in progress
   await settled()
   answers(false)
   await settled()
-  expect(states()).toEqual({ asks: '3', full: '3', late: '3', waits: '3' })
+  expect(states()).toEqual({ asks: 'complete', full: 'complete', late: 'complete', waits: 'complete' })
   expect(written.slice(1).sort()).toEqual(['big1', 'big2', 'late1', 'there1', 'waits1'])
 })

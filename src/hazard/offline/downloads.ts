@@ -12,10 +12,8 @@ export interface DownloadItem {
   DISASTRETYPE: string
   /** For a task: 巡排查 (patrol) or 核查 (check). */
   category?: string
-  /** '1': stopped; '2': queued or in progress; '3': complete. */
-  status: '1' | '2' | '3'
-  /** The download stopped because of an error. */
-  failed?: boolean
+  /** 'storing': the phone writes the rows, or waits for the user's answers about them. 'stopped': the user can restart it. */
+  state: 'queued' | 'fetching' | 'storing' | 'complete' | 'stopped' | 'failed'
   check: boolean
   /** Number of rows, once it is known. Rows that the phone does not store are not counted. */
   size?: number
@@ -26,7 +24,7 @@ export const createDownloadItem = (
   given: Pick<DownloadItem, 'id' | 'title' | 'DISASTRETYPE' | 'category'>,
 ): DownloadItem => ({
   ...given,
-  status: '2',
+  state: 'queued',
   check: false,
   stored: 0,
 })
@@ -43,8 +41,8 @@ export type StoreResult = 'stored' | 'refused' | 'codeTaken' | 'failed'
 export type DownloadedRowWriter = (row: DownloadedRow) => Promise<StoreResult | { answer: Promise<StoreResult> }>
 
 /** Progress of a download in percent. Returns 100 only if the download is complete. */
-export const getDownloadPercent = ({ status, stored, size }: DownloadItem): number =>
-  status === '3' ? 100 : Math.min(99, Math.round((stored / (size || 1)) * 100))
+export const getDownloadPercent = ({ state, stored, size }: DownloadItem): number =>
+  state === 'complete' ? 100 : Math.min(99, Math.round((stored / (size || 1)) * 100))
 
 export function createDownloadQueue(
   fetch: (item: DownloadItem) => Promise<HazardResult<DownloadedRecords> | undefined>,
@@ -53,10 +51,16 @@ export function createDownloadQueue(
   showCodeTaken: (item: DownloadItem) => unknown,
 ) {
   const list = reactive<DownloadItem[]>([])
+  /** The entry for which the queue waits for a response. The user may have restarted the entry since the request. */
   let current: DownloadItem | undefined
   let isClosed = false
-  /** Counts how often the queue has stopped. Work that began before the last stop no longer writes or asks anything. */
+  /** Counts how often the queue has stopped. */
   let stopCount = 0
+  /** Returns a function that tells whether the queue has stopped since. Then the work must not write or ask anything. */
+  const watchForStop = () => {
+    const stopsBefore = stopCount
+    return () => stopsBefore !== stopCount
+  }
   /**
    * Writes one entry at a time. So if the phone runs out of space, the later entries have not been started, and the
    * earlier entries are complete, except for rows that wait for an answer of the user.
@@ -70,8 +74,8 @@ export function createDownloadQueue(
    */
   function stopQueue(item: DownloadItem) {
     stopCount++
-    for (const entry of list) if (entry.status === '2') entry.status = '1'
-    item.failed = true
+    for (const entry of list) if (['queued', 'fetching', 'storing'].includes(entry.state)) entry.state = 'stopped'
+    item.state = 'failed'
   }
 
   const removeEntry = (item: DownloadItem) => {
@@ -80,11 +84,11 @@ export function createDownloadQueue(
   }
 
   async function storeRows(item: DownloadItem, rows: DownloadedRow[]) {
-    Object.assign(item, { size: rows.length, stored: 0 })
-    const stopsBefore = stopCount
+    Object.assign(item, { state: 'storing', size: rows.length, stored: 0 })
+    const isStopped = watchForStop()
     let isCodeTaken = false
     const countRow = (outcome: StoreResult) => {
-      if (stopsBefore !== stopCount) return
+      if (isStopped()) return
       isCodeTaken ||= outcome === 'codeTaken'
       if (outcome === 'stored') item.stored++
       else if (outcome === 'failed') stopQueue(item)
@@ -94,7 +98,7 @@ export function createDownloadQueue(
     const answers: Promise<void>[] = []
     await writeInTurn(async () => {
       for (const row of rows) {
-        if (stopsBefore !== stopCount) return
+        if (isStopped()) return
         // The question about overwriting a row shows its name. Patrols and ranges have no name, so use the title of the
         // entry.
         const outcome = await store({ ...row, name: row.name || item.title })
@@ -105,21 +109,22 @@ export function createDownloadQueue(
     await Promise.all(answers)
     // Until the user has read the message, the entry is not complete: a restart of the app downloads it again.
     if (isCodeTaken) await showCodeTaken(item)
-    if (stopsBefore !== stopCount) return
+    if (isStopped()) return
     if (rows.length && !item.size) removeEntry(item)
-    else item.status = '3'
+    else item.state = 'complete'
   }
 
   async function download() {
     if (current) return
     // The loop also finds entries that are added while it runs.
-    while (!isClosed && (current = list.find(({ status, size }) => status === '2' && size === undefined))) {
+    while (!isClosed && (current = list.find(({ state }) => state === 'queued'))) {
       const item = current
-      const stopsBefore = stopCount
+      item.state = 'fetching'
+      const isStopped = watchForStop()
       const reply = await fetch(item)
-      if (stopsBefore !== stopCount) continue
+      if (isStopped()) continue
       if (reply?.Success) void storeRows(item, localRowsFromServerData(reply.Result ?? {}))
-      else Object.assign(item, { status: '1', failed: true })
+      else item.state = 'failed'
     }
     current = undefined
   }
@@ -139,21 +144,21 @@ export function createDownloadQueue(
     },
     start(items: DownloadItem[]) {
       for (const item of items)
-        if (item.status === '1') Object.assign(item, { status: '2', failed: false, size: undefined, stored: 0 })
+        if (item.state === 'stopped' || item.state === 'failed')
+          Object.assign(item, { state: 'queued', size: undefined, stored: 0 })
       void download()
     },
     /** Pauses entries that are waiting in the queue. The entry that is being fetched continues. */
     pause(items: DownloadItem[]) {
-      for (const item of items)
-        if (item.status === '2' && item.size === undefined && item !== current) item.status = '1'
+      for (const item of items) if (item.state === 'queued' && item !== current) item.state = 'stopped'
     },
     /**
      * Asks the questions of `store` one after the other. After the queue has stopped, the remaining questions are not
      * shown, and their answer is `false`.
      */
     ask(question: () => Promise<boolean>): Promise<boolean> {
-      const stopsBefore = stopCount
-      return askInTurn(async () => stopsBefore === stopCount && (await question()) && stopsBefore === stopCount)
+      const isStopped = watchForStop()
+      return askInTurn(async () => !isStopped() && (await question()) && !isStopped())
     },
     remove: (items: DownloadItem[]) => [...items].forEach(removeEntry),
     close: () => void (isClosed = true),
