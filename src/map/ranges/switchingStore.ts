@@ -2,23 +2,21 @@
  * Decides whether the range map reads and saves ranges on the server or on the phone. The map begins with the server if
  * the app was online when it was opened, otherwise with the phone. Then the store changes:
  *
- * | when                                                              | to         | function             |
- * | ----------------------------------------------------------------- | ---------- | -------------------- |
- * | the user opens a layer, and a new point has the code of the point | the server | `load`               |
- * | the user opens a layer that has a pending upload                  | the phone  | `load`               |
- * | the user opens any other layer, and the app is online             | the server | `load`               |
- * | the user opens or saves any other layer, and the app is offline   | the phone  | `prepareStore`       |
- * | the server does not respond, and the user continues offline       | the phone  | `offerToMoveToPhone` |
- * | the user restores a draft that was drawn offline                  | the phone  | `switchForDraft`     |
- * | the user saves a layer that had no records, and the app is online | the server | `returnToServer`     |
+ * | when                                                              | to                | function               |
+ * | ----------------------------------------------------------------- | ----------------- | ---------------------- |
+ * | the user opens a layer                                            | see `LayerSource` | `load`                 |
+ * | the app is offline when the user opens or saves a layer           | the phone         | `moveToPhoneIfOffline` |
+ * | the server does not respond, and the user continues offline       | the phone         | `offerToMoveToPhone`   |
+ * | the user restores a draft that was drawn offline                  | the phone         | `switchForDraft`       |
+ * | the user saves a layer that had no records, and the app is online | the server        | `returnToServer`       |
  *
- * In the first case, the new point is another point that shares only its code with the point of this map ('other').
- * Then the phone can't store ranges for the point of this map, because the upload would give them to the new point. So
- * offline, the user can neither load nor save them.
+ * The phone may have a new point that shares only its code with the point of this map ('other'). Then the phone can't
+ * store ranges for the point of this map, because the upload would give them to the new point. So offline, the user can
+ * neither load nor save them.
  *
  * Otherwise, a map that was opened offline returns to the server only with `returnToServer`.
  */
-import type { RangeHostFunctions, RangeLayer } from '@/core/ranges'
+import type { NewPointComparison, RangeHostFunctions, RangeLayer } from '@/core/ranges'
 import type { FrameBridge } from '@/platform/types'
 import type { RangeDraft } from './draftAutosave'
 import type { StoredRecord } from './rangeRecords'
@@ -32,13 +30,25 @@ import {
 
 export type SwitchingStore = ReturnType<typeof createSwitchingStore>
 
+/**
+ * Where a load reads a layer:
+ *
+ * - `server`: from the server.
+ * - `nowhere`: the app is offline, and the phone can't have ranges of this point.
+ * - `pendingOnPhone`: from the phone, which has ranges that are not uploaded yet.
+ * - `phoneOffline`: from the phone, because the app is offline.
+ * - `currentStore`: from where the map has read until now.
+ */
+type LayerSource = 'server' | 'nowhere' | 'pendingOnPhone' | 'phoneOffline' | 'currentStore'
+
 /** Returns a store that changes between the server and the phone while the map is open. */
 export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandover) {
   const host = () => bridge.self.options.host as RangeHostFunctions | undefined
   const serverStore = createServerStore(handover, bridge.messages)
   const phoneStore = createPhoneStoreAfterOnline(handover, bridge.db)
   /** 'unknown' also if the host page is of an earlier version. */
-  const compareWithNewPoint = async () => (await host()?.compareWithNewPoint?.()) ?? 'unknown'
+  const compareWithNewPoint = async (): Promise<NewPointComparison> =>
+    (await host()?.compareWithNewPoint?.()) ?? 'unknown'
   const findPendingOfOthers = async () => (await host()?.findPendingOfOthers()) ?? []
   let store = handover.loginflag ? serverStore : createPhoneStore(handover, bridge.db, findPendingOfOthers)
   const usesServer = () => store === serverStore
@@ -68,10 +78,8 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
     store = phoneStore
     return true
   }
-  /**
-   * Call this before a load or save. Moves to the phone if the app has gone offline. Returns `false` if this fails.
-   */
-  async function prepareStore(layer: RangeLayer, records?: StoredRecord[]): Promise<boolean> {
+  /** Call this before a load or save. Returns `false` if the app is offline and the phone can't store the records. */
+  async function moveToPhoneIfOffline(layer: RangeLayer, records?: StoredRecord[]): Promise<boolean> {
     if (!host()?.isOffline()) return true
     if (usesServer()) return moveToPhone(layer, records)
     // The current layer is from the phone, but layers that were shown before it may not be copied yet.
@@ -89,30 +97,49 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
     await bridge.messages.dialog({ title: '提示', text, ok: '知道了', cancel: false })
   }
 
+  async function chooseSource(layer: RangeLayer, comparison: NewPointComparison): Promise<LayerSource> {
+    const isOffline = host()?.isOffline()
+    if (comparison === 'other') return isOffline ? 'nowhere' : 'server'
+    if (isOffline) return 'phoneOffline'
+    const wasOpenedOffline = !handover.loginflag
+    if (wasOpenedOffline || !host()) return 'currentStore'
+    // All ranges of a new point stay on the phone. On the server, another point may have its code.
+    const isPending = comparison === 'same' || (await host()!.isPending(layer))
+    return isPending ? 'pendingOnPhone' : 'server'
+  }
+
   return {
     usesServer,
-    prepareStore,
+    moveToPhoneIfOffline,
     offerToMoveToPhone,
 
     /**
-     * Loads a layer: from the phone if the app is offline, or if the phone has a pending upload of this layer. The next
-     * save then goes to the same place, unless `returnToServer` or `prepareStore` changes it. `isOutdated`: whether the
-     * user has chosen another layer meanwhile.
+     * Loads a layer. The next save then goes to the same place, unless `returnToServer` or `moveToPhoneIfOffline` changes
+     * it. `isOutdated`: whether the user has chosen another layer meanwhile.
      */
     async load(layer: RangeLayer, isOutdated: () => boolean): Promise<StoredRecord[] | undefined> {
-      const compared = await compareWithNewPoint()
+      const comparison = await compareWithNewPoint()
       if (isOutdated()) return undefined
-      if (compared === 'other') {
-        store = serverStore
-        if (host()?.isOffline()) return void (await reportNotPossibleOffline())
-      } else if (handover.loginflag && host()?.isOffline() === false) {
-        // All ranges of a new point stay on the phone. On the server, another point may have its code.
-        const isPending = compared === 'same' || (await host()!.isPending(layer))
-        if (isOutdated()) return undefined
-        store = isPending ? phoneStore : serverStore
-        if (isPending) bridge.messages.toast('这是手机上还没有上传的范围')
-      } else await prepareStore(layer)
+      const source = await chooseSource(layer, comparison)
       if (isOutdated()) return undefined
+      switch (source) {
+        case 'nowhere':
+          store = serverStore
+          await reportNotPossibleOffline()
+          return undefined
+        case 'server':
+          store = serverStore
+          break
+        case 'pendingOnPhone':
+          store = phoneStore
+          bridge.messages.toast('这是手机上还没有上传的范围')
+          break
+        case 'phoneOffline':
+          await moveToPhoneIfOffline(layer)
+          if (isOutdated()) return undefined
+          break
+        case 'currentStore':
+      }
       const records = await store.load(layer)
       if (records || isOutdated()) return records
       return (await offerToMoveToPhone(layer)) ? store.load(layer) : undefined
@@ -137,10 +164,13 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
      * online now. If it was drawn online and the app is offline now, the server's records are copied to the phone
      * first. Not called if the draft's shapes are added to the server version.
      */
-    async switchForDraft({ online, records: shownRecords }: RangeDraft, layer: RangeLayer) {
-      const records = shownRecords?.map(({ stored }) => stored)
-      if (usesServer() && !online) store = phoneStore
-      else if (!usesServer() && online && records) await moveToPhone(layer, records)
+    async switchForDraft({ online: wasDrawnOnline, records }: RangeDraft, layer: RangeLayer) {
+      if (usesServer() === wasDrawnOnline) return
+      if (!wasDrawnOnline) store = phoneStore
+      else if (records) {
+        const serverRecords = records.map(({ stored }) => stored)
+        await moveToPhone(layer, serverRecords)
+      }
     },
     /**
      * Whether a draft belongs to another point with the code of this point. One of the two is then a new point, whose
@@ -158,7 +188,10 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
       const mayBeNewPoint = !host()!.compareWithNewPoint || (await compareWithNewPoint()) === 'same'
       // The ranges of a new point have to wait for its upload, which may give the point another code. This store also
       // tells the user to upload them.
-      if (mayBeNewPoint) return void (store = phoneStore)
+      if (mayBeNewPoint) {
+        store = phoneStore
+        return undefined
+      }
       const records = await serverStore.reload(layer)
       // Keep saving on the phone if the server's records could not be loaded, or if they contain an unconfirmed save of
       // this user. The upload then avoids a second record.

@@ -117,7 +117,7 @@ export function useRanges(
     const serverRecords = records.value.length ? undefined : await store.returnToServer(layer, unconfirmedSaves.value)
     if (serverRecords) showRecords(serverRecords)
     const isNew = !records.value.length
-    let result: SaveResult = (await store.prepareStore(layer, storedRecords()))
+    let result: SaveResult = (await store.moveToPhoneIfOffline(layer, storedRecords()))
       ? await saveShapes()
       : { reason: undefined }
     const isWithoutResponse = typeof result === 'object' && !result.reason
