@@ -37,7 +37,7 @@ type RangeBody = RangeSubject & { SUBCODE: string; SJLY?: string | number; SJLYI
 export interface SaveFailure {
   reason: string | undefined
 }
-const UNKNOWN_FAILURE: SaveFailure = { reason: undefined }
+export const UNKNOWN_FAILURE: SaveFailure = { reason: undefined }
 
 export interface RangeStore {
   /**

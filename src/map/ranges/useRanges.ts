@@ -7,6 +7,7 @@ import type { FrameBridge } from '@/platform/types'
 import { cancelTool, stateOf, type VectorEditor } from '../editor/editor'
 import { sourceRecordOf } from '../editor/featureList'
 import { hasUnfinishedShapeTooFewCorners } from '../editor/selecting'
+import type { DrawFeature } from '../editor/shapes'
 import {
   haveSameShapes,
   isLayerChangedByColleague,
@@ -15,9 +16,10 @@ import {
   planRecordWrites,
   findShapesAddedByColleagues,
   updateShownRecords,
+  type ShownRecord,
   type StoredRecord,
 } from './rangeRecords'
-import type { RangeHandover, SaveFailure } from './rangeStores'
+import { UNKNOWN_FAILURE, type RangeHandover, type SaveFailure } from './rangeStores'
 import { createSwitchingStore } from './switchingStore'
 import { useRangeDraft } from './useRangeDraft'
 import { useShownLayer } from './useShownLayer'
@@ -42,10 +44,15 @@ export function useRanges(
 
   // ---- saving
   /**
-   * Result of a save. 'later': a conflict was found and the user has not decided yet. 'theirs': nothing was saved, and
-   * the map now shows the server version.
+   * 'undecided': a colleague has changed the layer, and the user has not decided whose shapes to keep. 'theirs': the user
+   * has no changes or gave them up, and the map now shows the server version.
    */
-  type SaveResult = 'saved' | 'later' | 'theirs' | SaveFailure
+  type NotSaved = 'undecided' | 'theirs' | SaveFailure
+  type SaveResult = 'saved' | NotSaved
+
+  const readRecords = async (layer: RangeLayer) => (await store.reload(layer, records.value))?.filter(isReadable)
+  const isChangedByColleague = (shownRecords: ShownRecord[], storedNow: StoredRecord[]) =>
+    isLayerChangedByColleague(shownRecords, storedNow, unconfirmedSaves.value)
 
   /**
    * Returns whose shapes to keep after a colleague has changed them. If the user has changed them too, the user decides.
@@ -61,35 +68,46 @@ export function useRanges(
     )
     return answer === undefined ? undefined : (['both', 'mine', 'theirs'] as const)[answer]
   }
-
-  /** `reread`: the records of the layer, if they were just read. */
-  async function saveShapes(reread?: StoredRecord[]): Promise<SaveResult> {
-    const layer = currentLayer.value
-    // Save the shapes that the map shows now. What the user draws during the following requests stays unsaved.
-    let shapes = shapesOnMap()
-    const readRecords = async () => (await store.reload(layer, records.value))?.filter(isReadable)
-    const storedNow = reread ?? (await readRecords())
-    if (!storedNow) return { reason: undefined }
-    const isChanged = isLayerChangedByColleague(records.value, storedNow, unconfirmedSaves.value)
-    const version = isChanged ? await chooseVersion(storedNow) : 'mine'
-    if (!version) return 'later'
-    if (version === 'theirs') {
-      editor().addDrawDataFeatrues([], true)
-      showRecords(storedNow)
-      return 'theirs'
-    }
-    // A colleague may have saved again while the user was deciding: then ask again. Without a response, the decision
-    // stays valid.
-    const storedLater = (isChanged && (await readRecords())) || storedNow
-    if (isLayerChangedByColleague(updateShownRecords([], storedNow), storedLater, unconfirmedSaves.value))
-      return saveShapes(storedLater)
+  /** Draws the shapes that colleagues have added, beside those of the user. Returns all shapes. */
+  function addShapesOfColleagues(storedNow: StoredRecord[]): DrawFeature[] {
     const added = findShapesAddedByColleagues(records.value, storedNow, unconfirmedSaves.value)
     records.value = updateShownRecords(records.value, storedNow)
-    if (version === 'both') {
-      records.value.forEach((record, at) => editor().addDrawDataFeatrues(added[at], false, record))
+    records.value.forEach((record, at) => editor().addDrawDataFeatrues(added[at], false, record))
+    return shapesOnMap()
+  }
+  /**
+   * Reads the layer again before a save. If a colleague has changed it, the user decides whose shapes to keep. Returns the
+   * shapes to save, or why nothing is saved.
+   */
+  async function settleConflict(layer: RangeLayer): Promise<DrawFeature[] | NotSaved> {
+    // Save the shapes that the map shows now. What the user draws during the following requests stays unsaved.
+    let shapes = shapesOnMap()
+    let storedNow = await readRecords(layer)
+    if (!storedNow) return UNKNOWN_FAILURE
+    while (isChangedByColleague(records.value, storedNow)) {
+      const version = await chooseVersion(storedNow)
+      if (!version) return 'undecided'
+      if (version === 'theirs') {
+        editor().addDrawDataFeatrues([], true)
+        showRecords(storedNow)
+        return 'theirs'
+      }
+      const storedLater = await readRecords(layer)
+      // Without a response, the decision of the user stays valid.
+      const isDecisionValid = !storedLater || !isChangedByColleague(updateShownRecords([], storedNow), storedLater)
+      if (isDecisionValid) {
+        if (version === 'both') return addShapesOfColleagues(storedNow)
+        break
+      }
+      // A colleague has saved again while the user was deciding: ask again.
+      storedNow = storedLater
       shapes = shapesOnMap()
     }
+    records.value = updateShownRecords(records.value, storedNow)
+    return shapes
+  }
 
+  async function writeRecords(layer: RangeLayer, shapes: DrawFeature[]): Promise<'saved' | SaveFailure> {
     for (const { record, shapes: writtenShapes, BOUNDARY } of planRecordWrites(shapes, sourceRecordOf, records.value)) {
       const earlierAttempt = unconfirmedSaves.value.at(-1)
       unconfirmedSaves.value.push(BOUNDARY)
@@ -110,6 +128,23 @@ export function useRanges(
     return 'saved'
   }
 
+  async function saveShapes(): Promise<SaveResult> {
+    const layer = currentLayer.value
+    const shapes = await settleConflict(layer)
+    return Array.isArray(shapes) ? writeRecords(layer, shapes) : shapes
+  }
+
+  function reportResult(result: SaveResult, isNew: boolean) {
+    if (result === 'undecided') messages.toast('还没有保存，画的范围还在')
+    else if (result === 'theirs') messages.toast('现在显示的是服务器上的范围')
+    else if (result === 'saved') messages.toast(store.resultMessage(true, isNew), { icon: 'success' })
+    else {
+      const isUnconfirmed = store.usesServer() && unconfirmedSaves.value.length > 0
+      const reason = result.reason || (isUnconfirmed ? NO_RESPONSE_TEXT : '')
+      messages.toast(store.resultMessage(false, isNew) + reason)
+    }
+  }
+
   async function saveAndReport() {
     const layer = currentLayer.value
     // If the phone had no records of the layer and the app is online again, load those on the server. The drawn shapes
@@ -117,19 +152,13 @@ export function useRanges(
     const serverRecords = records.value.length ? undefined : await store.returnToServer(layer, unconfirmedSaves.value)
     if (serverRecords) showRecords(serverRecords)
     const isNew = !records.value.length
-    let result: SaveResult = (await store.moveToPhoneIfOffline(layer, storedRecords()))
-      ? await saveShapes()
-      : { reason: undefined }
+    const canSave = await store.moveToPhoneIfOffline(layer, storedRecords())
+    let result = canSave ? await saveShapes() : UNKNOWN_FAILURE
     const isWithoutResponse = typeof result === 'object' && !result.reason
     if (isWithoutResponse && (await store.offerToMoveToPhone(layer, storedRecords()))) result = await saveShapes()
     state.value = 'ready'
     await draft.storeDraftNow()
-    if (result === 'later') return messages.toast('还没有保存，画的范围还在')
-    if (result === 'theirs') return messages.toast('现在显示的是服务器上的范围')
-    const saved = result === 'saved'
-    const isUnconfirmed = store.usesServer() && unconfirmedSaves.value.length > 0
-    const reason = typeof result === 'object' ? result.reason || (isUnconfirmed ? NO_RESPONSE_TEXT : '') : ''
-    messages.toast(store.resultMessage(saved, isNew) + reason, saved ? { icon: 'success' } : {})
+    reportResult(result, isNew)
   }
 
   /**
@@ -143,7 +172,9 @@ export function useRanges(
   }
 
   async function save() {
-    if (state.value !== 'ready' || !(await confirmLosingSketch()) || state.value !== 'ready') return
+    if (state.value !== 'ready' || !(await confirmLosingSketch())) return
+    // Another save may have begun while the question was open.
+    if (state.value !== 'ready') return
     state.value = 'saving'
     // Complete the unfinished shape. The returned list is not needed.
     editor().getFeatrues()
