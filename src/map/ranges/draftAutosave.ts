@@ -37,9 +37,17 @@ export async function askToRestoreDraft(messages: Messages): Promise<boolean | u
 }
 
 /**
- * Stores the draft of the range map. An earlier draft is not overwritten before the user has decided whether to restore
- * it: until then, only the new shapes are stored, under a second key. After the decision the first key gets all shapes.
+ * What is known about the earlier draft, the one of the previous visit. The draft key contains it until the user has
+ * decided whether to restore it. Until then, the phone stores the shapes of this visit under a second key.
+ *
+ * - `unread`: nothing is stored.
+ * - `undecided`: the second key gets the new shapes.
+ * - `discarded`: also undecided, but the user has discarded the shapes of this visit.
+ * - `decided`: the draft key gets all shapes, and the second key is deleted.
  */
+type EarlierDraftState = 'unread' | 'undecided' | 'discarded' | 'decided'
+
+/** Stores the draft of the range map, so that an earlier draft is not overwritten before the user has decided about it. */
 export function createDraftAutosave(
   draftKey: string,
   allShapes: () => RangeDraft | undefined,
@@ -47,26 +55,32 @@ export function createDraftAutosave(
   onWriteFailed: () => void,
 ) {
   const secondKey = `${draftKey}:beside`
-  let earlierDraft: RangeDraft | undefined
-  let state: 'unread' | 'asking' | 'decided' | 'discarded' = 'unread'
+  /** What the second key contained when it was read: shapes of earlier visits that had not decided either. */
+  let earlierNewShapes: RangeDraft | undefined
+  let state: EarlierDraftState = 'unread'
+  function draftForSecondKey(): RangeDraft | undefined {
+    switch (state) {
+      case 'unread':
+      case 'decided':
+        return undefined
+      case 'undecided':
+        return mergeDrafts(earlierNewShapes, newShapes())
+      case 'discarded':
+        return earlierNewShapes
+    }
+  }
   const mainWriter = createAutosave(draftKey, allShapes, onWriteFailed)
-  const secondWriter = createAutosave(
-    secondKey,
-    () =>
-      state === 'decided' ? undefined : mergeDrafts(earlierDraft, state === 'discarded' ? undefined : newShapes()),
-    onWriteFailed,
-  )
-  /** Returns the writer for the current key; `undefined` before the earlier draft was read. */
-  const writer = () => (state === 'decided' ? mainWriter : state === 'unread' ? undefined : secondWriter)
+  const secondWriter = createAutosave(secondKey, draftForSecondKey, onWriteFailed)
+  const writers = { unread: undefined, undecided: secondWriter, discarded: secondWriter, decided: mainWriter }
 
   return {
     async read(): Promise<RangeDraft | undefined> {
       // Read the second key only once, because later it also contains the shapes of this visit.
       if (state === 'unread') {
-        earlierDraft = await kept.get<RangeDraft>(secondKey)
-        state = 'asking'
+        earlierNewShapes = await kept.get<RangeDraft>(secondKey)
+        state = 'undecided'
       }
-      return mergeDrafts(await kept.get<RangeDraft>(draftKey), earlierDraft)
+      return mergeDrafts(await kept.get<RangeDraft>(draftKey), earlierNewShapes)
     },
     /**
      * Call this when the user has decided about the earlier draft, or if there is none. Overwrites the earlier draft
@@ -77,14 +91,19 @@ export function createDraftAutosave(
       await mainWriter.writeNow()
       await secondWriter.writeNow()
     },
-    storeSoon: () => writer()?.scheduleWrite(),
-    storeNow: async () => writer()?.writeNow(),
+    storeSoon: () => writers[state]?.scheduleWrite(),
+    storeNow: async () => writers[state]?.writeNow(),
     /** Discards the shapes of this visit. An earlier draft stays if the user has not decided about it yet. */
     async discard() {
-      if (state === 'decided') return void (await mainWriter.removeForGood())
-      if (state === 'unread') return
-      state = 'discarded'
-      await secondWriter.writeNow()
+      switch (state) {
+        case 'decided':
+          await mainWriter.removeForGood()
+          break
+        case 'undecided':
+        case 'discarded':
+          state = 'discarded'
+          await secondWriter.writeNow()
+      }
     },
   }
 }
