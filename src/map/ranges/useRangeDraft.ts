@@ -55,8 +55,9 @@ export function useRangeDraft(
   async function chooseAutosave() {
     const drafts = await Promise.all(autosaves.map((one) => one.read()))
     const isOther = await Promise.all(drafts.map((draft) => !!draft && store.isDraftOfOtherPoint(draft)))
-    const own = drafts.findIndex((draft, index) => draft && !isOther[index])
-    autosave = autosaves[own < 0 ? isOther.indexOf(false) : own] ?? autosave
+    const ownIndex = drafts.findIndex((draft, index) => draft && !isOther[index])
+    const freeIndex = isOther.indexOf(false)
+    autosave = autosaves[ownIndex < 0 ? freeIndex : ownIndex] ?? autosave
   }
   const storeDraftSoon = () => isEdit && autosave.storeSoon()
   const storeDraftNow = async () => void (isEdit && (await autosave.storeNow()))
@@ -67,6 +68,9 @@ export function useRangeDraft(
   /** Whether the user still has to decide about an earlier draft. They can't switch to another layer until then. */
   let isUndecided = false
 
+  /** Returns the draft's shapes of one record; for -1 its new shapes. */
+  const draftShapesOf = ({ shapes }: RangeDraft, index: number) =>
+    shapes.filter(({ of }) => of === index).map(({ shape }) => shape)
   /**
    * Whether the shapes of the draft have to be added to the loaded server version. This is the case if the user drew
    * them offline, when the phone had no records of the layer.
@@ -76,20 +80,22 @@ export function useRangeDraft(
     const wasEmptyOnPhone = !storedDraft.online && storedDraft.records?.length === 0
     return store.usesServer() && wasEmptyOnPhone && state.value === 'ready' && !hasArrived
   }
-
-  async function restoreDraft(storedDraft: RangeDraft) {
+  /** Replaces the loaded records by those of the draft. Shapes that the user has drawn in this visit stay. */
+  function replaceLoadedRecords(storedDraft: RangeDraft, draftRecords: ShownRecord[]) {
     const shapesOfThisVisit = newShapes()
-    /** Returns the draft's shapes of one record; for -1 its new shapes. */
-    const shapesOf = (index: number) => storedDraft.shapes.filter((one) => one.of === index).map(({ shape }) => shape)
-    if (belongsToServerVersion(storedDraft)) return void editor().addDrawDataFeatrues(shapesOf(-1))
-    // Replace what was loaded by the records and shapes of the draft. If the draft has no records, because their
-    // loading had failed, only add its shapes.
-    if (storedDraft.records) {
-      editor().addDrawDataFeatrues([], true)
-      records.value = storedDraft.records
-      records.value.forEach((record, at) => editor().addDrawDataFeatrues(shapesOf(at), false, record))
+    editor().addDrawDataFeatrues([], true)
+    records.value = draftRecords
+    draftRecords.forEach((record, at) => editor().addDrawDataFeatrues(draftShapesOf(storedDraft, at), false, record))
+    editor().addDrawDataFeatrues([...draftShapesOf(storedDraft, -1), ...shapesOfThisVisit])
+  }
+  async function restoreDraft(storedDraft: RangeDraft) {
+    if (belongsToServerVersion(storedDraft)) {
+      editor().addDrawDataFeatrues(draftShapesOf(storedDraft, -1))
+      return
     }
-    editor().addDrawDataFeatrues([...shapesOf(-1), ...(storedDraft.records ? shapesOfThisVisit : [])])
+    if (storedDraft.records) replaceLoadedRecords(storedDraft, storedDraft.records)
+    // The records could not be loaded when the draft was drawn, so the draft has only new shapes.
+    else editor().addDrawDataFeatrues(draftShapesOf(storedDraft, -1))
     unconfirmedSaves.value = storedDraft.sent
     await store.switchForDraft(storedDraft, currentLayer.value)
     if (storedDraft.records) state.value = 'ready'
