@@ -162,6 +162,28 @@ function createRangeTable(handover: RangeHandover, database: Database) {
       guid,
       JSON.stringify(data),
     ])
+  /** Marks the hazard point as changed if it was uploaded before, so that it is uploaded again. */
+  const markPointAsChanged = () =>
+    db.queryAll(`UPDATE tbl_hazardbasicinfo SET ISUPLOAD='3' WHERE UNIFIEDCODE=? AND ISUPLOAD='2'`, [UNIFIEDCODE])
+
+  type RowWithoutStatus = Omit<RangeRow, 'ISUPLOAD' | 'DATASTATUS'>
+  /** 'absent': a download has replaced the row meanwhile. */
+  async function updateRow(
+    row: RowWithoutStatus,
+    earlierRow: RangeRow,
+  ): Promise<StoredRecord | SaveFailure | 'absent'> {
+    const changed = { ...row, ...statusAfterEdit(earlierRow) }
+    const updated = await db.update(TABLE, changed, 'SPATIALID')
+    if (!updated.ok) return UNKNOWN_FAILURE
+    return updated.changes ? toStoredRecord({ ...earlierRow, ...changed }) : 'absent'
+  }
+  async function addRow(row: RowWithoutStatus, earlierAttempt?: string): Promise<StoredRecord | SaveFailure> {
+    const newRow: RangeRow = { ...row, ISUPLOAD: '1', DATASTATUS: '1' }
+    // Store the earlier, unconfirmed attempt: the upload first checks whether the server has it, to avoid a second
+    // record.
+    if (earlierAttempt) await saveMetadata('came', newRow.GUID, { ...newRow, BOUNDARY: earlierAttempt })
+    return (await db.add(TABLE, newRow)).ok ? toStoredRecord(newRow) : UNKNOWN_FAILURE
+  }
   const save: RangeStore['save'] = async (layer, BOUNDARY, record, earlierAttempt) => {
     const row = {
       ...rowOf(handover, layer, BOUNDARY),
@@ -169,23 +191,12 @@ function createRangeTable(handover: RangeHandover, database: Database) {
       GUID: record?.row?.GUID ?? NewGuid(),
       SPATIALID: record?.key ?? NewGuid(),
     }
-    // Mark the hazard point as changed if it was uploaded before, so that it is uploaded again. The mark stays even if
-    // the range can't be saved below.
-    await db.queryAll(`UPDATE tbl_hazardbasicinfo SET ISUPLOAD='3' WHERE UNIFIEDCODE=? AND ISUPLOAD='2'`, [UNIFIEDCODE])
+    // The mark stays even if the range can't be saved below.
+    await markPointAsChanged()
     // Store the position of the hazard point with the range, because the phone may not have the hazard point itself.
     await saveMetadata('place', row.GUID, { LONGITUDE, LATITUDE })
-    if (record?.row) {
-      const changed = { ...row, ...statusAfterEdit(record.row) }
-      const updated = await db.update(TABLE, changed, 'SPATIALID')
-      if (!updated.ok) return UNKNOWN_FAILURE
-      // If no row was changed, a download has replaced the row meanwhile: add a new row below.
-      if (updated.changes) return toStoredRecord({ ...record.row, ...changed })
-    }
-    const newRow: RangeRow = { ...row, ISUPLOAD: '1', DATASTATUS: '1' }
-    // Store the earlier, unconfirmed attempt: the upload first checks whether the server has it, to avoid a second
-    // record.
-    if (earlierAttempt) await saveMetadata('came', newRow.GUID, { ...newRow, BOUNDARY: earlierAttempt })
-    return (await db.add(TABLE, newRow)).ok ? toStoredRecord(newRow) : UNKNOWN_FAILURE
+    const updated = record?.row ? await updateRow(row, record.row) : 'absent'
+    return updated === 'absent' ? addRow(row, earlierAttempt) : updated
   }
   return { readRows, save }
 }
