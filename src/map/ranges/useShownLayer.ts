@@ -18,8 +18,12 @@ export function useShownLayer(
   showPoint: () => void,
 ) {
   const currentLayer = shallowRef(rangeLayers[0]!)
+  /** `useRanges` also sets this state during a save, and `useRangeDraft` when a draft replaces the loaded records. */
   const state = ref<'loading' | 'ready' | 'failed' | 'saving'>('loading')
-  /** The records of the layer, as they were loaded or last saved. Shapes that the user draws are not in them yet. */
+  /**
+   * The records of the layer, as they were loaded or last saved. Shapes that the user draws are not in them yet. A save
+   * and a restored draft also change the records, and `unconfirmedSaves`.
+   */
   const records = shallowRef<ShownRecord[]>([])
   /** The `BOUNDARY` of each unconfirmed save since the last successful save or load of the layer. */
   const unconfirmedSaves = shallowRef<string[]>([])
@@ -37,21 +41,23 @@ export function useShownLayer(
 
   /** Draws the shapes of the records. `sourceRecordOf` then returns the record of a shape. */
   function showRecords(found: StoredRecord[]) {
-    let damaged = 0
-    records.value = found.flatMap((stored) => {
-      const list = parseBoundary(stored.BOUNDARY)
-      if (!list) {
-        damaged++
-        return []
+    let damagedCount = 0
+    const readableRecords: ShownRecord[] = []
+    for (const stored of found) {
+      const shapes = parseBoundary(stored.BOUNDARY)
+      if (!shapes) {
+        damagedCount++
+        continue
       }
       const record: ShownRecord = { stored, kept: [], drawn: [] }
-      record.kept = editor().addDrawDataFeatrues(list, false, record)
-      damaged += record.kept.length
-      return [record]
-    })
-    const shown = shapesOnMap()
-    for (const record of records.value) record.drawn = shown.filter((shape) => sourceRecordOf(shape) === record)
-    if (damaged) messages.toast(`有 ${damaged} 处范围数据无法识别，已原样保留`)
+      record.kept = editor().addDrawDataFeatrues(shapes, false, record)
+      damagedCount += record.kept.length
+      readableRecords.push(record)
+    }
+    records.value = readableRecords
+    const shownShapes = shapesOnMap()
+    for (const record of readableRecords) record.drawn = shownShapes.filter((shape) => sourceRecordOf(shape) === record)
+    if (damagedCount) messages.toast(`有 ${damagedCount} 处范围数据无法识别，已原样保留`)
   }
 
   async function loadLayer() {
