@@ -9,7 +9,7 @@ import type { Type } from 'ol/geom/Geometry.js'
 import { SECOND_TAP_MS } from '@/platform/stack/tapBlock'
 import type { ToolType } from './options'
 import { addSnapTool, canCompleteUnfinishedShape, editorEnd, hideTip, removeInteraction } from './selecting'
-import { clearPointLayer, uuid, type EditorState } from './state'
+import { clearPointLayer, startTool, uuid, type EditorState } from './state'
 import { addFeature } from './styles'
 import {
   AREA_LABEL_ID_PREFIX,
@@ -79,7 +79,6 @@ export function drawShapes(e: EditorState) {
     snapTolerance: SNAP_TOLERANCE_PX,
     ...(e.toolType === 'Box' && { geometryFunction: createBox() }),
   })
-  e.polyDraw = draw
 
   draw.on('drawstart', ({ feature }) => {
     const id = uuid()
@@ -119,7 +118,7 @@ export function drawShapes(e: EditorState) {
     e.options.featureChanged?.([feature], e.toolType, 'Add')
   })
 
-  e.map.addInteraction(draw)
+  startTool(e, draw)
   addSnapTool(e)
 }
 

@@ -25,7 +25,7 @@ import { defaluts, type EditorOptions, type ToolType } from './options'
 import { moveControlsToUncoveredPart } from './margins'
 import * as selecting from './selecting'
 import { buildEditorLayout } from './shell'
-import { EditorState, clearPointLayer, findLayersByName, removeClusterMarker } from './state'
+import { EditorState, clearPointLayer, findLayersByName, removeClusterMarker, runningDrawingTool } from './state'
 import { deselectShape, hideEditBox, addTransformTool } from './transform'
 
 function initMapControl(e: EditorState) {
@@ -116,7 +116,8 @@ function accordingTypeToDraw(e: EditorState, entry: Element, at: () => { x: numb
 
 /** Highlights the toolbar entry of the running drawing tool. Other tools get no highlight. */
 function highlightRunningTool(e: EditorState) {
-  const runningEntry = e.polyDraw && Object.keys(DRAWING_ENTRIES).find((name) => DRAWING_ENTRIES[name] === e.toolType)
+  const runningEntry =
+    runningDrawingTool(e) && Object.keys(DRAWING_ENTRIES).find((name) => DRAWING_ENTRIES[name] === e.toolType)
   e.shell.toolbar
     ?.querySelectorAll('button')
     .forEach((entry) =>

@@ -7,7 +7,7 @@ import Polygon from 'ol/geom/Polygon.js'
 import { fromDrawFeature, toDrawFeature } from './drawFeature'
 import type { DrawFeature } from './shapes'
 import { canCompleteUnfinishedShape, completeUnfinishedShape, discardClearedShapes } from './selecting'
-import { clearPointLayer, uuid, type EditorState } from './state'
+import { clearPointLayer, runningDrawingTool, uuid, type EditorState } from './state'
 import { applyToolStyle } from './styles'
 import {
   AREA_LABEL_ID_PREFIX,
@@ -71,7 +71,7 @@ export function addDrawDataFeatrues(
   origin?: unknown,
 ): DrawFeature[] {
   if (isClear) {
-    e.polyDraw?.abortDrawing()
+    runningDrawingTool(e)?.abortDrawing()
     deselectShape(e)
     clearPointLayer(e)
     e.featuresBak.splice(0).forEach((feature) => removeShapeLabels(e, feature))

@@ -16,7 +16,15 @@ import Select from 'ol/interaction/Select.js'
 import Snap from 'ol/interaction/Snap.js'
 import { addPointToPointLayer } from './markers'
 import { undoSmoothCorners, smoothCorners } from './measure'
-import { clearPointLayer, currentFeature, removeEx, uuid, type EditorState } from './state'
+import {
+  clearPointLayer,
+  currentFeature,
+  removeEx,
+  runningDrawingTool,
+  startTool,
+  uuid,
+  type EditorState,
+} from './state'
 import { addFeature, updateArrowsAndSectionLabels } from './styles'
 import { addFeatureNameLayer, removeShapeLabels, editFeatureName, hideRadius } from './tips'
 import { deselectShape, hideEditBox } from './transform'
@@ -42,9 +50,9 @@ const smoothen = (feature: Feature) => reshape(feature, (positions) => smoothCor
  * active.
  */
 export function removeInteraction(e: EditorState) {
-  for (const tool of [e.polyDraw, e.polyModify, e.boxSelect, e.snapTool, e.pointBorderSelect])
-    if (tool) e.map.removeInteraction(tool)
-  e.polyDraw = e.polyModify = e.boxSelect = e.snapTool = e.pointBorderSelect = e.sketch = undefined
+  if (e.runningTool) e.map.removeInteraction(e.runningTool)
+  if (e.snapTool) e.map.removeInteraction(e.snapTool)
+  e.runningTool = e.snapTool = e.sketch = undefined
   e.unsmoothedShapes.splice(0).forEach(smoothen)
   e.shell.mouseTip.hidden = true
   hideRadius(e)
@@ -97,8 +105,7 @@ export function mapBoxSelect(e: EditorState, selected: () => void) {
   removeInteraction(e)
   e.shell.mapDiv.style.cursor = 'crosshair'
   const box = new DragBox()
-  e.boxSelect = box
-  e.map.addInteraction(box)
+  startTool(e, box)
   box.on('boxend', () => {
     const extent = box.getGeometry().getExtent()
     e.selectFeatures = e.vectorDrawSource.getFeatures().filter((f) => f.getGeometry()!.intersectsExtent(extent))
@@ -118,8 +125,7 @@ export function mapBorderSelect(e: EditorState) {
   e.toolType = 'PolygonB'
   if (!e.ponintBorderSelectLayer) return
   const pick = new Select({ layers: [e.ponintBorderSelectLayer], condition: click, toggleCondition: click })
-  e.pointBorderSelect = pick
-  e.map.addInteraction(pick)
+  startTool(e, pick)
   pick.on('select', ({ selected }) => {
     for (const outline of selected) {
       const geometry = outline.getGeometry()
@@ -131,7 +137,7 @@ export function mapBorderSelect(e: EditorState) {
       e.vectorDrawSource.addFeature(copy)
     }
     e.map.removeInteraction(pick)
-    e.pointBorderSelect = undefined
+    e.runningTool = undefined
   })
 }
 
@@ -148,10 +154,10 @@ export function editShape(e: EditorState, feature?: Feature) {
   selectFeature(e)
 
   const features = new Collection(e.selectFeatures)
-  e.polyModify = new Modify({ features, pixelTolerance: 16 })
-  e.map.addInteraction(e.polyModify)
+  const modify = new Modify({ features, pixelTolerance: 16 })
+  startTool(e, modify)
   addSnapTool(e)
-  e.polyModify.on('modifyend', () => {
+  modify.on('modifyend', () => {
     hideRadius(e)
     features.forEach(updateArrowsAndSectionLabels)
     markCorners(e, features.getArray())
@@ -187,7 +193,7 @@ export const hasUnfinishedShapeTooFewCorners = (e: EditorState) => Boolean(e.ske
 
 /** Completes an unfinished shape that has enough corners, because users often forget the final tap. */
 export function completeUnfinishedShape(e: EditorState) {
-  if (canCompleteUnfinishedShape(e)) e.polyDraw?.finishDrawing()
+  if (canCompleteUnfinishedShape(e)) runningDrawingTool(e)?.finishDrawing()
 }
 
 /**
@@ -244,7 +250,7 @@ const RESTORE_TIME_MS = 20_000
  */
 export function clearAllShapes(e: EditorState) {
   completeUnfinishedShape(e)
-  e.polyDraw?.abortDrawing()
+  runningDrawingTool(e)?.abortDrawing()
   hideTip(e)
   e.vectorDrawSource.clear()
   e.featuresBak.splice(0).forEach((feature) => e.clearedShapes.set(feature, removeShapeLabels(e, feature)))

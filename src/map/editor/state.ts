@@ -3,8 +3,7 @@ import type Feature from 'ol/Feature.js'
 import type OlMap from 'ol/Map.js'
 import Overlay from 'ol/Overlay.js'
 import type Interaction from 'ol/interaction/Interaction.js'
-import type Draw from 'ol/interaction/Draw.js'
-import type Modify from 'ol/interaction/Modify.js'
+import Draw from 'ol/interaction/Draw.js'
 import VectorImageLayer from 'ol/layer/VectorImage.js'
 import VectorLayer from 'ol/layer/Vector.js'
 import VectorSource from 'ol/source/Vector.js'
@@ -58,12 +57,13 @@ export class EditorState {
   markerLayerCluster?: VectorLayer
   xzqhVectorLayer?: VectorLayer
 
-  polyDraw?: Draw
-  polyModify?: Modify
-  boxSelect?: Interaction
+  /** The tool that the user has chosen: draws shapes, moves corners, selects shapes with a box, or copies outlines. */
+  runningTool?: Interaction
+  /** Makes the corners of the running tool snap to the outlines of `snapLayer`. */
   snapTool?: Interaction
-  pointBorderSelect?: Interaction
+  /** Draws temporary shapes for a page. This does not end when the user chooses a tool. */
   rectDraw?: Draw
+  /** Moves, rotates and scales shapes while no tool is running. */
   drawInteraction?: Transform
 
   /** The shape that the edit box belongs to. */
@@ -135,9 +135,17 @@ export function removeEx(features: Feature[], feature: Feature) {
   if (index >= 0) features.splice(index, 1)
 }
 
-/** Whether a tool of the map editor is running. Only this tool then reacts to taps on the map. */
-export const isToolRunning = (e: EditorState) =>
-  Boolean(e.polyDraw || e.polyModify || e.boxSelect || e.pointBorderSelect || e.rectDraw?.getMap())
+/** Whether the user draws, edits or selects with a tool. Only this tool then reacts to taps on the map. */
+export const isToolRunning = (e: EditorState) => Boolean(e.runningTool || e.rectDraw?.getMap())
+
+/** Returns the running tool if it draws shapes. */
+export const runningDrawingTool = (e: EditorState) => (e.runningTool instanceof Draw ? e.runningTool : undefined)
+
+/** End the previous tool with `removeInteraction` first. */
+export function startTool(e: EditorState, tool: Interaction) {
+  e.runningTool = tool
+  e.map.addInteraction(tool)
+}
 
 /** Removes the red dots from the corners of the selected shapes. */
 export const clearPointLayer = (e: EditorState) => e.vectorPointSource.clear()
