@@ -9,8 +9,8 @@ import type Geometry from 'ol/geom/Geometry.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import { createCircle } from './drawing'
-import { removeInteraction, reSetFromBak } from './selecting'
-import { clearPointLayer, uuid, createVectorSource, type EditorState } from './state'
+import { clearSelection, removeInteraction, reSetFromBak } from './selecting'
+import { uuid, createVectorSource, type EditorState } from './state'
 import { removeShapeLabels } from './tips'
 
 const wkt = new WKT()
@@ -21,18 +21,17 @@ const features = (texts: string[]) => texts.map((text) => wkt.readFeature(text) 
  * shape whose outline crosses itself can't be cut and stays as it is.
  */
 export async function mapCut(e: EditorState): Promise<void> {
-  const clearSelection = () => {
+  const endEditing = () => {
     removeInteraction(e)
-    clearPointLayer(e)
-    e.selectFeatures = []
+    clearSelection(e)
     reSetFromBak(e)
   }
-  clearSelection()
+  endEditing()
   const { boundWKT = [] } = e.options
   if (!boundWKT.length || !e.featuresBak.length) return
   const { cutToBound } = await import('./cutToBound')
   // The user may have drawn or selected shapes while the library was loading: clear the selection again.
-  clearSelection()
+  endEditing()
 
   const remaining = new Set<Feature>()
   for (const bound of boundWKT)

@@ -13,7 +13,7 @@ import {
   type DialogRows,
 } from './attributes'
 import { showPoint } from './markers'
-import { editShape, removeShape, removeInteraction, selectFeature } from './selecting'
+import { editShape, endTool, removeShape, selectShapes } from './selecting'
 import { clearPointLayer, type EditorState } from './state'
 import { setShapeName } from './tips'
 
@@ -49,10 +49,7 @@ function openDialog(
     }),
     onEditShape: closeAndRun(actions.editShape),
     onShowPoint: closeAndRun(actions.showPoint),
-    onClose: closeAndRun(() => {
-      removeInteraction(e)
-      clearPointLayer(e)
-    }),
+    onClose: closeAndRun(() => endTool(e)),
   })
   app.mount(container)
   e.closeDialog = () => {
@@ -74,8 +71,7 @@ export function openAttributesDialog(e: EditorState, at: { x: number; y: number 
       e.selectFeatures = []
     },
     editShape() {
-      e.selectFeatures = [shape]
-      selectFeature(e)
+      selectShapes(e, [shape])
       editShape(e, shape)
     },
     showPoint(a) {

@@ -8,8 +8,8 @@ import Draw, { createBox } from 'ol/interaction/Draw.js'
 import type { Type } from 'ol/geom/Geometry.js'
 import { SECOND_TAP_MS } from '@/platform/stack/tapBlock'
 import type { ToolType } from './options'
-import { addSnapTool, canCompleteUnfinishedShape, editorEnd, hideTip, removeInteraction } from './selecting'
-import { clearPointLayer, startTool, uuid, type EditorState } from './state'
+import { addSnapTool, canCompleteUnfinishedShape, editorEnd, endTool, hideTip } from './selecting'
+import { startTool, uuid, type EditorState } from './state'
 import { addFeature } from './styles'
 import {
   AREA_LABEL_ID_PREFIX,
@@ -67,8 +67,7 @@ function createTapCondition(e: EditorState) {
 
 /** Starts the drawing tool for `e.toolType`. */
 export function drawShapes(e: EditorState) {
-  removeInteraction(e)
-  clearPointLayer(e)
+  endTool(e)
   deselectShape(e)
   if (e.toolType === 'PolygonB') return
   const tool = DRAWING_TOOLS[e.toolType]

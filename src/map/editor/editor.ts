@@ -127,9 +127,8 @@ function highlightRunningTool(e: EditorState) {
 
 /** Cancels the running tool and clears the selection. Unlike `finishEditing`, it discards the unfinished shape. */
 export function cancelTool(e: EditorState) {
-  e.selectFeatures = []
-  clearPointLayer(e)
   selecting.removeInteraction(e)
+  selecting.clearSelection(e)
   selecting.hideTip(e)
   deselectShape(e)
   highlightRunningTool(e)
@@ -166,8 +165,7 @@ function initControls(e: EditorState) {
   })
   shell.restoreButton.addEventListener('click', () => selecting.restoreClearedShapes(e))
   shell.editBox.querySelector('.map_delete')?.addEventListener('click', () => {
-    selecting.removeInteraction(e)
-    clearPointLayer(e)
+    selecting.endTool(e)
     if (e.selectFeatures.length) selecting.delFeature(e)
     else if (e.onFeatrue) selecting.removeShape(e, e.onFeatrue)
     e.onFeatrue = undefined
@@ -180,8 +178,7 @@ function initControls(e: EditorState) {
   })
   // Only the custom layouts of some pages have these elements.
   shell.me.querySelector('.cannel_action')?.addEventListener('click', () => {
-    selecting.removeInteraction(e)
-    clearPointLayer(e)
+    selecting.endTool(e)
     highlightRunningTool(e)
   })
   const inputValue = (name: string) => shell.me.querySelector<HTMLInputElement>(`#${name}, .${name}`)?.value ?? ''

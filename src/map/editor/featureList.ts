@@ -6,7 +6,7 @@ import LineString from 'ol/geom/LineString.js'
 import Polygon from 'ol/geom/Polygon.js'
 import { fromDrawFeature, toDrawFeature } from './drawFeature'
 import type { DrawFeature } from './shapes'
-import { canCompleteUnfinishedShape, completeUnfinishedShape, discardClearedShapes } from './selecting'
+import { canCompleteUnfinishedShape, clearSelection, completeUnfinishedShape, discardClearedShapes } from './selecting'
 import { clearPointLayer, runningDrawingTool, uuid, type EditorState } from './state'
 import { applyToolStyle } from './styles'
 import {
@@ -73,10 +73,9 @@ export function addDrawDataFeatrues(
   if (isClear) {
     runningDrawingTool(e)?.abortDrawing()
     deselectShape(e)
-    clearPointLayer(e)
+    clearSelection(e)
     e.featuresBak.splice(0).forEach((feature) => removeShapeLabels(e, feature))
     e.vectorDrawSource.clear()
-    e.selectFeatures = []
     // Discard the shapes that the user has cleared and could still restore, because they belong to the old list.
     discardClearedShapes(e)
   }

@@ -59,6 +59,12 @@ export function removeInteraction(e: EditorState) {
   e.shell.mapDiv.style.cursor = ''
 }
 
+/** Ends the running tool and hides the corner marks. The selected shapes stay selected. */
+export function endTool(e: EditorState) {
+  removeInteraction(e)
+  clearPointLayer(e)
+}
+
 /** Makes new and moved corners snap to the outlines of the GeoJSON layer that `addVectorLayer` added last. */
 export function addSnapTool(e: EditorState) {
   const source = e.snapLayer?.getSource()
@@ -93,6 +99,12 @@ const markCorners = (e: EditorState, features: Feature[]) =>
     true,
   )
 
+/** Selects shapes and marks their corners, in place of the earlier selection. */
+export function selectShapes(e: EditorState, shapes: Feature[]) {
+  e.selectFeatures = shapes
+  markCorners(e, shapes)
+}
+export const clearSelection = (e: EditorState) => selectShapes(e, [])
 /** Marks the corners of the selected shapes. Despite its name, selects nothing. */
 export const selectFeature = (e: EditorState) => markCorners(e, e.selectFeatures)
 
@@ -108,8 +120,8 @@ export function mapBoxSelect(e: EditorState, selected: () => void) {
   startTool(e, box)
   box.on('boxend', () => {
     const extent = box.getGeometry().getExtent()
-    e.selectFeatures = e.vectorDrawSource.getFeatures().filter((f) => f.getGeometry()!.intersectsExtent(extent))
-    selectFeature(e)
+    const isTouched = (shape: Feature) => shape.getGeometry()!.intersectsExtent(extent)
+    selectShapes(e, e.vectorDrawSource.getFeatures().filter(isTouched))
     e.shell.mapDiv.style.cursor = ''
     selected()
   })
@@ -143,7 +155,7 @@ export function mapBorderSelect(e: EditorState) {
 
 // ---- corners
 
-/** Lets the user move the corners of the selected shapes. */
+/** Lets the user move the corners of the selected shapes. `feature`: see `editorEnd`. */
 export function editShape(e: EditorState, feature?: Feature) {
   removeInteraction(e)
   if (!e.selectFeatures.length) return
@@ -202,8 +214,7 @@ export function completeUnfinishedShape(e: EditorState) {
  */
 export function finishEditing(e: EditorState) {
   completeUnfinishedShape(e)
-  removeInteraction(e)
-  clearPointLayer(e)
+  endTool(e)
   hideTip(e)
   if (!e.shapesToFinish) return
 
@@ -211,7 +222,7 @@ export function finishEditing(e: EditorState) {
   const edited = e.selectFeatures
   edited.filter(isSmoothable).forEach(smoothen)
   featureChanged?.(edited, e.toolType, 'Edit')
-  e.selectFeatures = []
+  clearSelection(e)
   reSetFromBak(e)
   if (!isShowFeatureName) return
   for (const feature of e.shapesToFinish) {
@@ -232,13 +243,12 @@ export function removeShape(e: EditorState, feature: Feature) {
 
 /** Deletes all selected shapes. */
 export function delFeature(e: EditorState) {
-  removeInteraction(e)
-  clearPointLayer(e)
+  endTool(e)
   const deleted = e.selectFeatures
   if (!deleted.length) return
   deleted.forEach((feature) => removeShape(e, feature))
   e.options.featureChanged?.(deleted, e.toolType, 'Remove')
-  e.selectFeatures = []
+  clearSelection(e)
 }
 
 /** Time during which the user can restore cleared shapes. */
