@@ -95,8 +95,14 @@ const DRAWING_ENTRIES: Record<string, ToolType> = {
   map_pmx: 'LineStringA',
 }
 
+/** Position of a press, in pixels of the window. */
+interface Press {
+  x: number
+  y: number
+}
+
 /** Starts the tool of a toolbar entry. The CSS class of the entry says which tool it is. */
-function accordingTypeToDraw(e: EditorState, entry: Element, at: () => { x: number; y: number }) {
+function accordingTypeToDraw(e: EditorState, entry: Element, lastPress: () => Press) {
   const hasClass = (name: string) => entry.classList.contains(name)
   const drawingEntry = Object.keys(DRAWING_ENTRIES).find(hasClass)
   if (drawingEntry) {
@@ -104,7 +110,7 @@ function accordingTypeToDraw(e: EditorState, entry: Element, at: () => { x: numb
     selecting.completeUnfinishedShape(e)
     selecting.hideTip(e)
     drawingType(e, DRAWING_ENTRIES[drawingEntry]!)
-  } else if (hasClass('map_boxselect')) selecting.mapBoxSelect(e, () => afterMapBoxSelect(e, at()))
+  } else if (hasClass('map_boxselect')) selecting.mapBoxSelect(e, () => afterMapBoxSelect(e, lastPress()))
   else if (hasClass('map_borderselect')) selecting.mapBorderSelect(e)
   else if (hasClass('map_cut')) void mapCut(e)
   else if (hasClass('map_end')) selecting.finishEditing(e)
@@ -116,13 +122,10 @@ function accordingTypeToDraw(e: EditorState, entry: Element, at: () => { x: numb
 
 /** Highlights the toolbar entry of the running drawing tool. Other tools get no highlight. */
 function highlightRunningTool(e: EditorState) {
-  const runningEntry =
-    runningDrawingTool(e) && Object.keys(DRAWING_ENTRIES).find((name) => DRAWING_ENTRIES[name] === e.toolType)
-  e.shell.toolbar
-    ?.querySelectorAll('button')
-    .forEach((entry) =>
-      entry.classList.toggle('active', Boolean(runningEntry && entry.classList.contains(runningEntry))),
-    )
+  const isDrawing = runningDrawingTool(e) !== undefined
+  const runningEntry = Object.keys(DRAWING_ENTRIES).find((name) => isDrawing && DRAWING_ENTRIES[name] === e.toolType)
+  for (const entry of e.shell.toolbar?.querySelectorAll('button') ?? [])
+    entry.classList.toggle('active', runningEntry !== undefined && entry.classList.contains(runningEntry))
 }
 
 /** Cancels the running tool and clears the selection. Unlike `finishEditing`, it discards the unfinished shape. */
@@ -134,19 +137,17 @@ export function cancelTool(e: EditorState) {
   highlightRunningTool(e)
 }
 
-function initControls(e: EditorState) {
+function initToolbar(e: EditorState, lastPress: () => Press) {
   const { shell } = e
-  let lastPress = { x: 0, y: 0 }
-  shell.me.addEventListener('pointerup', (event) => (lastPress = { x: event.clientX, y: event.clientY }), true)
-
   shell.toolbar?.addEventListener('click', (event) => {
     const entry = (event.target as Element).closest('.btn_item_list li > *')
     if (!entry) return
     selecting.hideTip(e)
     shell.smoothBox.hidden = true
-    accordingTypeToDraw(e, entry, () => lastPress)
+    accordingTypeToDraw(e, entry, lastPress)
     highlightRunningTool(e)
   })
+  // Show the option for smooth corners beside the entries that have it.
   shell.toolbar?.addEventListener('pointerover', (event) => {
     const entry = (event.target as Element).closest<HTMLElement>('.btn_item_list li')
     if (!entry) return
@@ -158,32 +159,48 @@ function initControls(e: EditorState) {
     shell.smoothBox.style.left = `${entryBox!.left - containerBox!.left - 100}px`
   })
   shell.smoothBox.addEventListener('change', (event) => (e.isSmooth = (event.target as HTMLInputElement).checked))
+}
 
+/** Handles the button "删除": deletes the selected shapes. Without a selection, deletes the shape with the edit box. */
+function deleteShapes(e: EditorState) {
+  selecting.endTool(e)
+  if (e.selectFeatures.length) selecting.delFeature(e)
+  else if (e.onFeatrue) selecting.removeShape(e, e.onFeatrue)
+  e.onFeatrue = undefined
+  selecting.hideTip(e)
+  deselectShape(e)
+}
+
+/** Only the custom layouts of some pages have these elements. */
+function initCustomLayout(e: EditorState) {
+  const { me } = e.shell
+  me.querySelector('.cannel_action')?.addEventListener('click', () => {
+    selecting.endTool(e)
+    highlightRunningTool(e)
+  })
+  const inputValue = (name: string) => me.querySelector<HTMLInputElement>(`#${name}, .${name}`)?.value ?? ''
+  me.querySelector('#show_point, .show_point')?.addEventListener('click', () => {
+    markers.showPoint(e, undefined, inputValue('_longitude'), inputValue('_latitude'), inputValue('icon-href'))
+  })
+}
+
+function initControls(e: EditorState) {
+  const { shell } = e
+  let press: Press = { x: 0, y: 0 }
+  shell.me.addEventListener('pointerup', (event) => (press = { x: event.clientX, y: event.clientY }), true)
+  const lastPress = () => press
+
+  initToolbar(e, lastPress)
+  initCustomLayout(e)
   shell.successTip.addEventListener('click', () => {
     selecting.finishEditing(e)
     highlightRunningTool(e)
   })
   shell.restoreButton.addEventListener('click', () => selecting.restoreClearedShapes(e))
-  shell.editBox.querySelector('.map_delete')?.addEventListener('click', () => {
-    selecting.endTool(e)
-    if (e.selectFeatures.length) selecting.delFeature(e)
-    else if (e.onFeatrue) selecting.removeShape(e, e.onFeatrue)
-    e.onFeatrue = undefined
-    selecting.hideTip(e)
-    deselectShape(e)
-  })
-  shell.editBox.querySelector('.map_amend')?.addEventListener('click', () => openAttributesDialog(e, lastPress))
+  shell.editBox.querySelector('.map_delete')?.addEventListener('click', () => deleteShapes(e))
+  shell.editBox.querySelector('.map_amend')?.addEventListener('click', () => openAttributesDialog(e, lastPress()))
   document.addEventListener('keyup', (event) => {
     if (event.key === 'Escape') cancelTool(e)
-  })
-  // Only the custom layouts of some pages have these elements.
-  shell.me.querySelector('.cannel_action')?.addEventListener('click', () => {
-    selecting.endTool(e)
-    highlightRunningTool(e)
-  })
-  const inputValue = (name: string) => shell.me.querySelector<HTMLInputElement>(`#${name}, .${name}`)?.value ?? ''
-  shell.me.querySelector('#show_point, .show_point')?.addEventListener('click', () => {
-    markers.showPoint(e, undefined, inputValue('_longitude'), inputValue('_latitude'), inputValue('icon-href'))
   })
   e.map.on('click', (event) => selecting.onMapTap(e, event.pixel))
   keepHintAtPointer(e)
