@@ -18,7 +18,8 @@ export interface ShapeAttributes {
   latitude: string
   /** URL of a point's icon. */
   icon: string
-  lineType: 'solid' | 'dash'
+  /** `undefined`: `applyAttributes` keeps the line type of the shape. */
+  lineType?: 'solid' | 'dash'
   /** Fill colour as "#rrggbb". */
   fill: string
   noFill: boolean
@@ -130,6 +131,7 @@ export function applyAttributes(feature: Feature, values: ShapeAttributes, dotFi
     feature.set('pointIcon', values.icon)
     return
   }
+  if (values.lineType) feature.set('linetype', values.lineType)
   const lineDash = feature.get('linetype') === 'dash' ? DASH_PATTERN : undefined
   const [oldStyle, ...decorations] = stylesOf(feature)
   const style = new Style({

@@ -19,10 +19,11 @@ import { setShapeName } from './tips'
 
 const DIALOG_SIZE = { width: 250, height: 420 }
 
+/** What the buttons of the dialog do. `values`: what the user has entered. */
 interface Actions {
-  save(a: ShapeAttributes): void
+  save(values: ShapeAttributes): void
   editShape(): void
-  showPoint?(a: ShapeAttributes): void
+  showPoint?(values: ShapeAttributes): void
 }
 
 function openDialog(
@@ -35,21 +36,27 @@ function openDialog(
   e.closeDialog?.()
   const container = document.createElement('div')
   e.shell.mapContainer.append(container)
-  const closeAndRun = (action?: (a: ShapeAttributes) => void) => (a: ShapeAttributes) => {
-    e.closeDialog?.()
-    action?.(a)
-  }
   const app = createApp(AttributeDialog, {
     rows,
     initialValues,
     place: setLayerPosition(at.x, at.y, e.shell.mapDiv.getBoundingClientRect(), DIALOG_SIZE),
-    onSave: closeAndRun((a) => {
-      actions.save(a)
+    onSave(values: ShapeAttributes) {
+      e.closeDialog?.()
+      actions.save(values)
       clearPointLayer(e)
-    }),
-    onEditShape: closeAndRun(actions.editShape),
-    onShowPoint: closeAndRun(actions.showPoint),
-    onClose: closeAndRun(() => endTool(e)),
+    },
+    onEditShape() {
+      e.closeDialog?.()
+      actions.editShape()
+    },
+    onShowPoint(values: ShapeAttributes) {
+      e.closeDialog?.()
+      actions.showPoint?.(values)
+    },
+    onClose() {
+      e.closeDialog?.()
+      endTool(e)
+    },
   })
   app.mount(container)
   e.closeDialog = () => {
@@ -64,21 +71,20 @@ export function openAttributesDialog(e: EditorState, at: { x: number; y: number 
   const shape: Feature | undefined = e.onFeatrue ?? e.selectFeatures[0]
   if (!shape) return
   openDialog(e, dialogRowsFor(shape), readAttributes(shape), at, {
-    save(a) {
-      if (!dialogRowsFor(shape).point) shape.set('linetype', a.lineType)
-      applyAttributes(shape, a)
-      setShapeName(e, shape, a.name)
+    save(values) {
+      applyAttributes(shape, values)
+      setShapeName(e, shape, values.name)
       e.selectFeatures = []
     },
     editShape() {
       selectShapes(e, [shape])
       editShape(e, shape)
     },
-    showPoint(a) {
-      const id = shape.getId()
+    showPoint({ longitude, latitude, icon }) {
       removeShape(e, shape)
-      const placed = showPoint(e, id, a.longitude, a.latitude, a.icon)
-      if (placed && shape.get('featureName') !== undefined) placed.set('featureName', shape.get('featureName'))
+      const newPoint = showPoint(e, shape.getId(), longitude, latitude, icon)
+      const name = shape.get('featureName')
+      if (newPoint && name !== undefined) newPoint.set('featureName', name)
     },
   })
 }
@@ -88,8 +94,11 @@ export function afterMapBoxSelect(e: EditorState, at: { x: number; y: number }) 
   const selection = e.selectFeatures
   if (!selection.length) return e.closeDialog?.()
   openDialog(e, { outline: true, fill: true }, createAttributesForSelection(selection), at, {
-    save: (a) =>
-      selection.forEach((shape) => applyAttributes(shape, { ...a, icon: readAttributes(shape).icon }, fillColour(a))),
+    save(values) {
+      // The dialog for a selection has no fields for the icon and the line type: each shape keeps its own.
+      for (const shape of selection)
+        applyAttributes(shape, { ...values, icon: readAttributes(shape).icon, lineType: undefined }, fillColour(values))
+    },
     editShape: () => editShape(e),
   })
 }
