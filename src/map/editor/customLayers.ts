@@ -32,8 +32,8 @@ function addToMap<T extends BaseLayer>(
 
 // ---- creating layers
 
-const tileServerLayer = (s: TileSpec, name: string) =>
-  Vorandel.newVorandelLayer(s.dataserverkey, s.url, s.tilesize, s.zerolevelsize, name)
+const tileServerLayer = ({ dataserverkey, url, tilesize, zerolevelsize }: TileSpec, name: string) =>
+  Vorandel.newVorandelLayer(dataserverkey, url, tilesize, zerolevelsize, name)
 
 function wmsLayer({ url, format, dataserverkey, layerName, sld }: WmsSpec & { sld?: string }) {
   return new TileLayer({
@@ -48,25 +48,25 @@ function wmsLayer({ url, format, dataserverkey, layerName, sld }: WmsSpec & { sl
 
 const WORLD: Extent = [-180, -90, 180, 90]
 
-function wmtsLayer(s: WmtsSpec) {
-  const extent = s.extent ?? WORLD
-  const levels = Array.from({ length: s.zoomlevel }, (_, z) => z)
+function wmtsLayer(spec: WmtsSpec) {
+  const extent = spec.extent ?? WORLD
+  const levels = Array.from({ length: spec.zoomlevel }, (_, z) => z)
   return new TileLayer({
-    properties: { name: s.layerName },
+    properties: { name: spec.layerName },
     source: new WMTS({
-      url: s.url,
-      layer: s.dataserverkey,
-      matrixSet: s.tileMatrixSet,
-      format: s.format,
+      url: spec.url,
+      layer: spec.dataserverkey,
+      matrixSet: spec.tileMatrixSet,
+      format: spec.format,
       style: 'default',
       projection: 'EPSG:4326',
       tileGrid: new WMTSTileGrid({
         extent,
         origin: [extent[0]!, extent[3]!],
-        tileSize: s.tileSize,
-        resolutions: levels.map((z) => getWidth(extent) / s.tileSize / 2 ** z),
+        tileSize: spec.tileSize,
+        resolutions: levels.map((z) => getWidth(extent) / spec.tileSize / 2 ** z),
         // Some services name their levels "EPSG:4326:0", others only "0".
-        matrixIds: levels.map((z) => (s.tileMatrix ? `${s.tileMatrix}:${z}` : String(z))),
+        matrixIds: levels.map((z) => (spec.tileMatrix ? `${spec.tileMatrix}:${z}` : String(z))),
       }),
     }),
   })
@@ -86,11 +86,11 @@ const outlined = (fill?: string) =>
 // ---- layers from the editor's options
 
 export const addVorandelLayer = (e: EditorState, layers: (TileSpec & ZIndexAndOpacity)[] = []) =>
-  layers.forEach((s) => addToMap(e, tileServerLayer(s, s.dataserverkey), s, e.options.customZIndex + 10))
+  layers.forEach((spec) => addToMap(e, tileServerLayer(spec, spec.dataserverkey), spec, e.options.customZIndex + 10))
 export const addWMSCustomLayers = (e: EditorState, layers: WmsSpec[] = []) =>
-  layers.forEach((s) => addToMap(e, wmsLayer(s), s, e.options.customZIndex + 10))
+  layers.forEach((spec) => addToMap(e, wmsLayer(spec), spec, e.options.customZIndex + 10))
 export const addWMTSCustomLayer = (e: EditorState, layers: WmtsSpec[] = []) =>
-  layers.forEach((s) => addToMap(e, wmtsLayer(s), s, e.options.customZIndex + 10))
+  layers.forEach((spec) => addToMap(e, wmtsLayer(spec), spec, e.options.customZIndex + 10))
 
 /** Adds GeoJSON layers. A layer without a style gets the style of the previous layer in the list. */
 export function addVectorLayer(e: EditorState, layers: GeoJsonSpec[] = []) {
@@ -108,6 +108,8 @@ export function addPointSelectLayer(e: EditorState, { geoJsonUrl, layerStyle }: 
 }
 
 // ---- layers that a page loads later
+// Pages outside this repository pass these objects, so the names of the fields can't change. Some differ from the names
+// in the editor's options only in their capitals, such as `dataServerKey`.
 
 /** Description of a layer to load. If `layer` is given, the layer was loaded before and is only made visible again. */
 type Loadable<T> = T & ZIndexAndOpacity & { layer?: BaseLayer }
@@ -138,36 +140,49 @@ export interface WmsLayerToLoad {
   layerName: string
 }
 
-function load<T>(e: EditorState, spec: Loadable<T>, make: () => BaseLayer, defaultZIndex: number, fromLevel0: boolean) {
+interface LayerSource<T> {
+  createLayer(spec: T): BaseLayer
+  /** Whether the map zooms out to the whole world when such a layer is added. */
+  zoomsOut: boolean
+}
+const tileServer: LayerSource<TileServerLayerToLoad> = {
+  createLayer: ({ dataServerKey, url, tileSize, zeroLevelSize, layerName }) =>
+    Vorandel.newVorandelLayer(dataServerKey, url, tileSize, zeroLevelSize, layerName),
+  zoomsOut: true,
+}
+const wmts: LayerSource<WmtsLayerToLoad> = {
+  createLayer: (spec) => wmtsLayer({ ...spec, dataserverkey: spec.dataServerKey, tileMatrix: spec.tileMatrixid }),
+  zoomsOut: false,
+}
+const wms: LayerSource<WmsLayerToLoad> = {
+  createLayer: (spec) => wmsLayer({ ...spec, dataserverkey: spec.dataServerKey }),
+  zoomsOut: true,
+}
+
+function load<T>(e: EditorState, source: LayerSource<T>, spec: Loadable<T>, defaultZIndex: number): BaseLayer {
   if (spec.layer) {
     spec.layer.setVisible(true)
     return spec.layer
   }
-  if (fromLevel0) e.map.getView().setZoom(0)
-  return addToMap(e, make(), spec, defaultZIndex)
+  if (source.zoomsOut) e.map.getView().setZoom(0)
+  return addToMap(e, source.createLayer(spec), spec, defaultZIndex)
 }
 
-const fromServer = (s: TileServerLayerToLoad) => () =>
-  Vorandel.newVorandelLayer(s.dataServerKey, s.url, s.tileSize, s.zeroLevelSize, s.layerName)
-const fromWmts = (s: WmtsLayerToLoad) => () =>
-  wmtsLayer({ ...s, dataserverkey: s.dataServerKey, tileMatrix: s.tileMatrixid })
-const fromWms = (s: WmsLayerToLoad) => () => wmsLayer({ ...s, dataserverkey: s.dataServerKey })
-
-/** Default z-index of loaded layers. For a single layer, the option `customZIndex` is added; for a list it is not. */
 const LOADED_Z_INDEX = 22
-/** The functions with the ending `Ex` load a list of layers, the others one layer. */
-export const loadCustomLayerByVorandel = (e: EditorState, s: Loadable<TileServerLayerToLoad>) =>
-  load(e, s, fromServer(s), e.options.customZIndex + LOADED_Z_INDEX, true)
-export const loadCustomLayerByVorandelEx = (e: EditorState, list: Loadable<TileServerLayerToLoad>[]) =>
-  list.map((s) => load(e, s, fromServer(s), LOADED_Z_INDEX, true))
-export const loadCustomLayerByWMTS = (e: EditorState, s: Loadable<WmtsLayerToLoad>) =>
-  load(e, s, fromWmts(s), e.options.customZIndex + LOADED_Z_INDEX, false)
-export const loadCustomLayerByWMTSEx = (e: EditorState, list: Loadable<WmtsLayerToLoad>[]) =>
-  list.map((s) => load(e, s, fromWmts(s), LOADED_Z_INDEX, false))
-export const loadCustomLayerByWMS = (e: EditorState, s: Loadable<WmsLayerToLoad>) =>
-  load(e, s, fromWms(s), e.options.customZIndex + LOADED_Z_INDEX, true)
-export const loadCustomLayerByWMSEx = (e: EditorState, list: Loadable<WmsLayerToLoad>[]) =>
-  list.map((s) => load(e, s, fromWms(s), LOADED_Z_INDEX, true))
+const loadOne = <T>(e: EditorState, source: LayerSource<T>, spec: Loadable<T>) =>
+  load(e, source, spec, e.options.customZIndex + LOADED_Z_INDEX)
+/** Unlike `loadOne`, does not add the option `customZIndex` to the default z-index. */
+const loadList = <T>(e: EditorState, source: LayerSource<T>, specs: Loadable<T>[]) =>
+  specs.map((spec) => load(e, source, spec, LOADED_Z_INDEX))
+
+export const loadCustomLayerByVorandel = (e: EditorState, spec: Loadable<TileServerLayerToLoad>) =>
+  loadOne(e, tileServer, spec)
+export const loadCustomLayerByVorandelEx = (e: EditorState, specs: Loadable<TileServerLayerToLoad>[]) =>
+  loadList(e, tileServer, specs)
+export const loadCustomLayerByWMTS = (e: EditorState, spec: Loadable<WmtsLayerToLoad>) => loadOne(e, wmts, spec)
+export const loadCustomLayerByWMTSEx = (e: EditorState, specs: Loadable<WmtsLayerToLoad>[]) => loadList(e, wmts, specs)
+export const loadCustomLayerByWMS = (e: EditorState, spec: Loadable<WmsLayerToLoad>) => loadOne(e, wms, spec)
+export const loadCustomLayerByWMSEx = (e: EditorState, specs: Loadable<WmsLayerToLoad>[]) => loadList(e, wms, specs)
 
 // ---- GeoJSON files
 
