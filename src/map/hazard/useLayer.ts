@@ -62,12 +62,15 @@ export function useLayer(
   const mapContent = computed(() => (!layer.value.counts ? 'rows' : requestedArea.value ? 'area' : 'counts'))
 
   // ---- the list
-  let centreOnFirst: MapOperations['centerTo']
-  /** The row that was selected when the loading of the list began. */
-  let selectedAtRequest: Row | undefined
+  /** What was true when the app requested the first page of the list. */
+  let loadStart: {
+    selected: Row | undefined
+    /** Centres the map on a position, unless the user has moved the map since then. */
+    centreUnlessMoved: MapOperations['centerTo']
+  }
   function loadPage(pageNumber: number): Promise<RowsPage | Forecast | undefined> {
     if (isActive.value === WEATHER_WARNINGS_LAYER) return warnings.loadPage(pageNumber)
-    if (pageNumber === 1) [centreOnFirst, selectedAtRequest] = [map().centerLater(), selected.value]
+    if (pageNumber === 1) loadStart = { selected: selected.value, centreUnlessMoved: map().centerLater() }
     return mapContent.value === 'area' ? loadVisibleArea() : loadRows(layer.value.list!(filterValues, pageNumber))
   }
   async function loadVisibleArea(): Promise<RowsPage | undefined> {
@@ -99,59 +102,75 @@ export function useLayer(
    */
   const layerMarkers = shallowRef<MapMarker[]>([])
 
-  /** Shows the markers of newly loaded rows. `from`: index of the first new row in the list. */
+  /**
+   * Whether the user has started a new search, for example with another filter, and its rows have not arrived yet. The
+   * list then starts at its top, and the map may move to the first row.
+   */
+  let isNewSearch = true
+
+  /**
+   * What newly loaded rows are: the first rows of a new search, the rows of the same search again, or the next page of
+   * the list.
+   */
+  type NewRows = 'newSearch' | 'reload' | 'nextPage'
+
+  /** Shows newly loaded rows on the map. `from`: index of the first new row in the list. */
   function showRows(from: number) {
-    // Opening or closing the list loads the same query again. The map stays where it is then.
-    const movesMap = isNewQuery && !from
-    selectSameRecord(from)
+    const firstPage = isNewSearch ? 'newSearch' : 'reload'
+    const newRows: NewRows = from === 0 ? firstPage : 'nextPage'
+    isNewSearch = false
+    const oldSelection = selected.value
+    selectSameRecord(newRows)
     if (mapContent.value === 'counts') return
-    if (!from) {
+    if (newRows !== 'nextPage') {
       layerMarkers.value = []
       if (!around.value) map().removeMarkers()
       editor().removeClusterMarker()
       loadedArea = requestedArea.value
       levels().setLoadedArea(loadedArea)
     }
-    const markers = list.rows.slice(from).flatMap((row): MapMarker[] => {
-      const lonlat = positionOfRow(row)
-      return lonlat
-        ? [{ icon: layer.value.markerIcon(row), lonlat, name: '', values: { backFun: () => onMarkerTap(row) } }]
-        : []
-    })
+    const markers = createMarkers(list.rows.slice(from))
     layerMarkers.value = layerMarkers.value.concat(markers)
     // While the map shows the surroundings of a disaster, don't draw these markers yet.
     if (around.value) return
-    if (isActive.value === DISASTERS_LAYER && markers[0] && movesMap && !selected.value)
-      centreOnFirst(markers[0].lonlat)
+    const movesMap = isActive.value === DISASTERS_LAYER && newRows === 'newSearch' && !selected.value
+    if (movesMap && markers[0]) centreOnFirstRow(markers[0].lonlat, oldSelection)
     map().addMark(markers)
   }
 
-  /**
-   * Whether the user has just started a new query, for example with another filter. The list then shows its first rows
-   * and does not scroll to the selected record, and the map may move to the first row. This stays `true` until rows
-   * arrive, also if the first request fails, or if the user moves the map and so causes another request. But it becomes
-   * `false` if the user opens or leaves the list while the map still shows older rows or a selected record.
-   */
-  let isNewQuery = true
-  /** Selects the same record again after the list was loaded again. */
-  function selectSameRecord(from: number) {
-    const wasNewQuery = isNewQuery
-    isNewQuery = false
+  /** Selects the same record again, whose row is another object now. Clears the selection if the record is gone. */
+  function selectSameRecord(newRows: NewRows) {
     const { key } = layer.value.fields
     const oldSelection = selected.value
     if (!oldSelection) return
     const index = list.rows.findIndex((row) => row[key] === oldSelection[key])
-    // The record may be on a later page of the list: keep the selection.
-    if (index < 0 && !wasNewQuery && list.state === 'more') return
-    selected.value = list.rows[index]
-    if (index < 0) {
-      map().removeMarkWave()
-      // If the user selected the record while the new list was loading, the map has moved to this record. The record is
-      // not in the new list, so centre the map on the first row of this list instead.
-      if (oldSelection !== selectedAtRequest) centreOnFirst = map().centerTo
-    } else if (!from && !wasNewQuery) void rowList()?.keepChosenRow(index)
+    if (index >= 0) {
+      selected.value = list.rows[index]
+      if (newRows === 'reload') void rowList()?.keepChosenRow(index)
+      return
+    }
+    const mayBeOnLaterPage = newRows !== 'newSearch' && list.state === 'more'
+    if (mayBeOnLaterPage) return
+    selected.value = undefined
+    map().removeMarkWave()
   }
 
+  /** `oldSelection`: the selected row before the new rows arrived. It is not in the new list. */
+  function centreOnFirstRow(at: MapMarker['lonlat'], oldSelection: Row | undefined) {
+    // If the user selected a record while the new list was loading, the map has moved to this record. The record is not
+    // in the new list, so move the map in any case.
+    const wasSelectedMeanwhile = oldSelection && oldSelection !== loadStart.selected
+    if (wasSelectedMeanwhile) map().centerTo(at)
+    else loadStart.centreUnlessMoved(at)
+  }
+
+  function createMarkers(rows: Row[]): MapMarker[] {
+    return rows.flatMap((row) => {
+      const lonlat = positionOfRow(row)
+      if (!lonlat) return []
+      return [{ icon: layer.value.markerIcon(row), lonlat, name: '', values: { backFun: () => onMarkerTap(row) } }]
+    })
+  }
   function onMarkerTap(row: Row) {
     map().setMarkWave(positionOfRow(row)!)
     selected.value = row
@@ -189,21 +208,31 @@ export function useLayer(
     regionLevel = XZJB
     // '数据' is the zoom level that shows single points.
     requestedArea.value = XZJB === '数据' ? (view as Extent4) : undefined
-    const newContent = mapContent.value
-    if (newContent === 'rows') return
-    // If the map showed points before, keep the old markers until the new markers are loaded.
-    const keepsOldMarkers = newContent === 'area' && !!loadedArea
-    if (!keepsOldMarkers) clearMap()
-    if (newContent === 'area') return void list.reload(keepsOldMarkers)
-    void drawCounts()
-    if (oldContent === 'counts') return
-    if (mode.value === 'list') void list.reload()
-    else list.clear()
+    if (mapContent.value === 'area') {
+      // If the map showed points before, keep the old markers until the new markers are loaded.
+      const showsPoints = loadedArea !== undefined
+      if (!showsPoints) clearMap()
+      void list.reload(showsPoints)
+    } else if (mapContent.value === 'counts') {
+      clearMap()
+      void drawCounts()
+      // Until now the list had the points of the visible area.
+      if (oldContent === 'area') {
+        if (mode.value === 'list') void list.reload()
+        else list.clear()
+      }
+    }
   }
 
-  /** Loads the list, its markers and the counts again. `same`: the list then scrolls to the selected record again. */
-  function getListData(same = false) {
-    isNewQuery = !same || (isNewQuery && !layerMarkers.value.length && !selected.value)
+  /**
+   * Loads the list, its markers and the counts again. `keepPosition`: the map stays where it is, and the list scrolls to
+   * the selected record again.
+   */
+  function getListData({ keepPosition = false } = {}) {
+    const showsRecords = layerMarkers.value.length > 0 || selected.value !== undefined
+    if (!keepPosition) isNewSearch = true
+    // While a new search has not shown any record yet, there is no position to keep.
+    else if (showsRecords) isNewSearch = false
     rowList()?.scrollToTop()
     loadedArea = undefined
     void list.reload()
@@ -212,7 +241,7 @@ export function useLayer(
 
   function switchLayer(layerNumber: LayerNumber) {
     isActive.value = layerNumber
-    isNewQuery = true
+    isNewSearch = true
     selected.value = undefined
     clearMap()
     map().removeMarkLayer()
