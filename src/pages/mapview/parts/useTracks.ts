@@ -29,8 +29,6 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
    */
   const lines = shallowRef<Line[]>()
   const markers = shallowRef<Marker[]>([])
-  /** Code of the point whose track box is open. '': none. */
-  const boxPointCode = ref('')
   const endAddress = ref('')
   /** Code of the point that the current recording belongs to, whichever point is open. */
   const recordedPointCode = ref('')
@@ -80,7 +78,6 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
     state: recorder.state,
     lines,
     markers,
-    boxPointCode,
     recordedPointCode,
     startAddress,
     endAddress,
