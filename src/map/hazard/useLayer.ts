@@ -25,8 +25,7 @@ import {
   type MapLayer,
 } from './layers'
 import { createRowLoader, type HazardMapContext } from './mapContext'
-import type { WeatherWarnings } from './useWeatherWarnings'
-import type { Forecast } from './weather'
+import type { ForecastPage, WeatherWarnings } from './useWeatherWarnings'
 
 /** `firstLayer`: number of the layer that is shown at the start. */
 export function useLayer(
@@ -68,7 +67,7 @@ export function useLayer(
     /** Centres the map on a position, unless the user has moved the map since then. */
     centreUnlessMoved: MapOperations['centerTo']
   }
-  function loadPage(pageNumber: number): Promise<RowsPage | Forecast | undefined> {
+  function loadPage(pageNumber: number): Promise<RowsPage | ForecastPage | undefined> {
     if (isActive.value === WEATHER_WARNINGS_LAYER) return warnings.loadPage(pageNumber)
     if (pageNumber === 1) loadStart = { selected: selected.value, centreUnlessMoved: map().centerLater() }
     return mapContent.value === 'area' ? loadVisibleArea() : loadRows(layer.value.list!(filterValues, pageNumber))
@@ -81,7 +80,7 @@ export function useLayer(
     return page && filterAndSort ? { ...page, rows: filterAndSort(page.rows, filterValues) } : page
   }
   const list = createPagedRows(PAGE_SIZE, loadPage, (page, from) =>
-    'autoFilledDay' in page ? warnings.showForecast(page, from) : showRows(from),
+    'forecast' in page ? warnings.showForecast(page, from) : showRows(from),
   )
   // When loading fails, show a message only if the list is closed: an open list shows the failure itself.
   watch(

@@ -7,7 +7,7 @@ import type { Row } from '@/platform/types'
 import type { RowsPage } from '../list/rows'
 import type { createWebRequests } from '../web/requests'
 import { toServerUrl } from '../web/settings'
-import { PAGE_SIZE, type FilterValues } from './layers'
+import { PAGE_SIZE } from './layers'
 
 /** Results by region (a) or by hazard point (b). */
 export type ForecastTab = 'a' | 'b'
@@ -16,19 +16,22 @@ export const FORECAST_TABS: [ForecastTab, string][] = [
   ['b', '灾害点预报结果'],
 ]
 
-interface LatestForecast {
+interface ForecastResponse {
+  /** Path of a file with the areas of the forecast. */
   jsonPath?: string
   dto?: Row
 }
-export interface Forecast extends RowsPage {
+export interface Forecast {
+  /** Record key. `undefined`: the server has no forecast for this day. */
+  key?: string
+  /** Day of the forecast, such as "2024-07-16". */
+  day?: string
   /** Areas to draw on the map. Missing if the forecast has no areas. */
   areas?: { url: string; style: StyleFunction }
+}
+export interface ForecastRows extends RowsPage {
+  /** How many warnings of each level the forecast has. */
   summary?: string
-  /**
-   * Day of the latest forecast, which the app has entered into the date filter; '' if the user has chosen a day or
-   * there is no forecast.
-   */
-  autoFilledDay: string
 }
 
 const RESULTS: Record<ForecastTab, { counts: string; list: string }> = {
@@ -81,57 +84,56 @@ function areaStyle(DESCRIPTION: unknown): StyleFunction {
   }
 }
 
+function toForecast({ jsonPath, dto }: ForecastResponse): Forecast {
+  if (!jsonPath) return {}
+  const { GUID, ALARMTIME, DESCRIPTION }: Row = dto ?? {}
+  return {
+    key: GUID,
+    day: ALARMTIME ? String(ALARMTIME).split(/[ T]/)[0] : undefined,
+    areas: { url: toServerUrl(`/${jsonPath}`), style: areaStyle(DESCRIPTION) },
+  }
+}
+
 export function createWeatherWarningLoader({ getData, getPostData }: ReturnType<typeof createWebRequests>, user: Row) {
-  let lastForecast: LatestForecast | undefined
-  /**
-   * Day of the latest forecast, which the app has entered into the date filter. While the filter shows this day, each
-   * request for the first page asks for the latest forecast again.
-   */
-  let autoFilledDay = ''
+  let lastResponse: ForecastResponse | undefined
+  return {
+    /**
+     * Loads the forecast of a day, or the latest forecast if `day` is ''. If it can't be loaded, returns the forecast
+     * that was loaded last. `undefined`: there is no such forecast.
+     */
+    async loadForecast(day: string): Promise<Forecast | undefined> {
+      const query = new URLSearchParams({ distinct: user.xzqhcode ?? '', recordtime: day })
+      const response = await getData<ForecastResponse>(toServerUrl(`/api/TBL_QXYB_RESULT/GetLatesResult2?${query}`))
+      if (response.ok) lastResponse = response.result ?? {}
+      return lastResponse && toForecast(lastResponse)
+    },
 
-  /**
-   * Loads the forecast and one page of its rows. Also enters the day of the forecast into the date filter, which is
-   * `timeStartSelected` of `filterValues`. If the forecast can't be loaded, uses the forecast that was loaded last.
-   * `undefined`: there is no such forecast, or the rows could not be loaded.
-   */
-  return async function loadForecast(
-    tab: ForecastTab,
-    filterValues: FilterValues,
-    page: number,
-  ): Promise<Forecast | undefined> {
-    const shownDay = filterValues.timeStartSelected ?? ''
-    const requestedDay = page === 1 && shownDay === autoFilledDay ? '' : shownDay
-    const query = new URLSearchParams({ distinct: user.xzqhcode ?? '', recordtime: requestedDay })
-    const response = await getData<LatestForecast>(toServerUrl(`/api/TBL_QXYB_RESULT/GetLatesResult2?${query}`))
-    if (response.ok) lastForecast = response.result ?? {}
-    if (!lastForecast) return undefined
-    const { jsonPath, dto } = lastForecast
-    const result: Row = (jsonPath && dto) || {}
-    // Enter the day of the forecast into the date filter, unless the user has chosen another day meanwhile.
-    if (result.ALARMTIME && shownDay === filterValues.timeStartSelected) {
-      filterValues.timeStartSelected = String(result.ALARMTIME).split(/[ T]/)[0]!
-      if (page === 1) autoFilledDay = requestedDay ? '' : filterValues.timeStartSelected
-    }
-
-    const filter = { resultId: result.GUID, level: filterValues.level }
-    const { counts, list } = RESULTS[tab]
-    const countsResponse = await getData<Row>(toServerUrl(`${counts}?queryJson=`), filter)
-    const reply = await getPostData<{ rows?: Row[]; records?: number }>(toServerUrl(list), {
-      page,
-      queryJson: JSON.stringify(filter),
-      records: 0,
-      rows: PAGE_SIZE,
-      sidx: 'LEVEL',
-      sord: 'desc',
-      total: 0,
-    })
-    if (!reply || !Array.isArray(reply.rows)) return undefined
-    return {
-      rows: reply.rows,
-      total: Number(reply.records) || 0,
-      autoFilledDay,
-      ...(jsonPath && { areas: { url: toServerUrl(`/${jsonPath}`), style: areaStyle(result.DESCRIPTION) } }),
-      ...(countsResponse.ok && countsResponse.result && { summary: toWarningCountsText(tab, countsResponse.result) }),
-    }
+    /** Loads one page of a forecast's rows. `undefined`: the rows could not be loaded. */
+    async loadRows(
+      tab: ForecastTab,
+      { key }: Forecast,
+      level: string | undefined,
+      page: number,
+    ): Promise<ForecastRows | undefined> {
+      const filter = { resultId: key, level }
+      const { counts, list } = RESULTS[tab]
+      const countsResponse = await getData<Row>(toServerUrl(`${counts}?queryJson=`), filter)
+      const reply = await getPostData<{ rows?: Row[]; records?: number }>(toServerUrl(list), {
+        page,
+        queryJson: JSON.stringify(filter),
+        records: 0,
+        rows: PAGE_SIZE,
+        sidx: 'LEVEL',
+        sord: 'desc',
+        total: 0,
+      })
+      if (!reply || !Array.isArray(reply.rows)) return undefined
+      return {
+        rows: reply.rows,
+        total: Number(reply.records) || 0,
+        summary:
+          countsResponse.ok && countsResponse.result ? toWarningCountsText(tab, countsResponse.result) : undefined,
+      }
+    },
   }
 }
