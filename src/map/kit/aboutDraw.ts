@@ -83,12 +83,24 @@ export interface DrawnCircle {
 }
 
 interface Tool {
-  type?: Type
-  isBox?: boolean
-  isArea?: boolean
-  isCircle?: boolean
-  done?: () => void
+  /** Geometry type that the map library draws. */
+  type: Type
+  /** Whether the tool measures. Its shapes stay on the map with their labels when the user draws another shape. */
+  measures?: true
+  /** Whether the two ends of the line become corners of a rectangle. */
+  isRectangle?: true
+  /** Value of `isCircle`, which pages read, while the user has this tool. */
+  kind: 'circle' | 'box' | ''
 }
+const TOOLS = {
+  distance: { type: 'LineString', measures: true, kind: '' },
+  area: { type: 'Polygon', measures: true, kind: '' },
+  point: { type: 'Point', kind: 'circle' },
+  line: { type: 'LineString', kind: 'circle' },
+  circle: { type: 'Circle', kind: 'circle' },
+  rectangle: { type: 'LineString', isRectangle: true, kind: 'box' },
+  polygon: { type: 'Polygon', kind: 'box' },
+} satisfies Record<string, Tool>
 
 /** Returns the functions that draw and measure on one map. */
 export function aboutDraw(map: Map) {
@@ -98,8 +110,11 @@ export function aboutDraw(map: Map) {
   const extentSource = new VectorSource()
   const extentLayer = new VectorLayer({ source: extentSource, style: drawnStyle(), zIndex: 9 })
 
-  let tool: Tool = {}
-  let toolKind: 'circle' | 'box' | '' = ''
+  let tool: Tool | undefined
+  /** Called when the user has drawn a shape with the current tool. */
+  let onShapeDrawn: (() => void) | undefined
+  /** Kind of the latest tool. `addzx` ends the tool, but keeps its kind. */
+  let toolKind: Tool['kind'] = ''
   let draw: Draw | undefined
   let sketch: Feature | undefined
   let listeners: EventsKey[] = []
@@ -139,7 +154,7 @@ export function aboutDraw(map: Map) {
     return geometry instanceof LineString ? continueLineMsg : '点击地图开始绘制'
   }
   function pointerMoveHandler(event: MapBrowserEvent) {
-    if (event.dragging || !tool.type) return
+    if (event.dragging || !tool) return
     helpTip.textContent = helpText(sketch?.getGeometry())
     helpOverlay.setPosition(event.coordinate)
     helpTip.classList.remove('hidden')
@@ -158,9 +173,9 @@ export function aboutDraw(map: Map) {
   const addMark = (at: Coordinate) => source.addFeature(new Feature(new Point(at)))
   const stopListening = () => listeners.splice(0).forEach((key) => unByKey(key))
 
-  function measure(geometry: unknown, measuring: boolean) {
+  function updateLabel(geometry: unknown, { measures }: Tool) {
     if (geometry instanceof Polygon) {
-      if (!measuring) return
+      if (!measures) return
       // An area has a single label in its middle, and no labels at its corners.
       stopListening()
       writeLabel(formatArea(geometry))
@@ -173,14 +188,14 @@ export function aboutDraw(map: Map) {
 
   function onDrawStart({ feature }: { feature: Feature }) {
     sketch = feature
-    const measuring = Boolean(tool.isArea)
+    const currentTool = tool!
     const first = (feature.getGeometry() as SimpleGeometry).getFirstCoordinate()!
     // A new shape replaces the old shape. A new measurement keeps the earlier measurements.
-    if (!measuring) {
+    if (!currentTool.measures) {
       source.clear()
       removeLabels()
       currentLabel = addLabel()
-    } else if (tool.type === 'LineString') {
+    } else if (currentTool.type === 'LineString') {
       writeLabel('起点')
       fixLabel(first)
     }
@@ -191,12 +206,12 @@ export function aboutDraw(map: Map) {
       map.on('singleclick', ({ coordinate }) => {
         if (isFirst(coordinate)) return
         addMark(coordinate)
-        if (measuring) fixLabel(coordinate)
+        if (currentTool.measures) fixLabel(coordinate)
       }),
       map.on('dblclick', ({ coordinate }) => addMark(coordinate)),
     ]
     feature.getGeometry()!.on('change', ({ target }) => {
-      if (sketch === feature) measure(target, measuring)
+      if (sketch === feature) updateLabel(target, currentTool)
     })
   }
 
@@ -211,33 +226,34 @@ export function aboutDraw(map: Map) {
     fixLabel()
     sketch = undefined
     stopListening()
-    const { done } = tool
-    // Call `done` a moment later, because the library adds the shape to the source only after this event.
-    if (done) setTimeout(done, 200)
+    // Call `onShapeDrawn` a moment later, because the library adds the shape to the source only after this event.
+    if (onShapeDrawn) setTimeout(onShapeDrawn, 200)
   }
 
   function stopDrawing() {
     if (draw) map.removeInteraction(draw)
     draw = undefined
     sketch = undefined
-    tool = {}
+    tool = undefined
     stopListening()
     helpTip.classList.add('hidden')
   }
 
-  function drawToolClickFn(next: Tool) {
+  /** Removes all drawings and gives the user another tool. `undefined`: no tool. */
+  function drawToolClickFn(newTool: Tool | undefined, onDrawn?: () => void) {
     stopDrawing()
-    toolKind = next.isCircle ? 'circle' : next.isArea ? '' : 'box'
+    toolKind = newTool?.kind ?? ''
     source.clear()
     extentSource.clear()
     removeLabels()
-    if (!next.type) return
-    tool = next
+    if (!newTool) return
+    tool = newTool
+    onShapeDrawn = onDrawn
     draw = new Draw({
       source,
-      type: next.type,
+      type: newTool.type,
       style: sketchStyle(),
-      ...(next.isBox && { maxPoints: 2, geometryFunction: rectangleOf, condition: isCorner }),
+      ...(newTool.isRectangle && { maxPoints: 2, geometryFunction: rectangleOf, condition: isCorner }),
     })
     currentLabel = addLabel()
     // Add the hint again, because the page may have removed all overlays from the map.
@@ -256,14 +272,15 @@ export function aboutDraw(map: Map) {
     get isCircle() {
       return toolKind
     },
-    surveyDistance: () => drawToolClickFn({ type: 'LineString', isArea: true }),
-    surveyArea: () => drawToolClickFn({ type: 'Polygon', isArea: true }),
-    surveyClose: () => drawToolClickFn({ isArea: true }),
-    point: () => drawToolClickFn({ type: 'Point', isCircle: true }),
-    line: () => drawToolClickFn({ type: 'LineString', isCircle: true }),
-    circle: () => drawToolClickFn({ type: 'Circle', isCircle: true }),
-    rectangle: (done?: () => void) => drawToolClickFn({ type: 'LineString', isBox: true, done }),
-    polygon: () => drawToolClickFn({ type: 'Polygon' }),
+    surveyDistance: () => drawToolClickFn(TOOLS.distance),
+    surveyArea: () => drawToolClickFn(TOOLS.area),
+    surveyClose: () => drawToolClickFn(undefined),
+    point: () => drawToolClickFn(TOOLS.point),
+    line: () => drawToolClickFn(TOOLS.line),
+    circle: () => drawToolClickFn(TOOLS.circle),
+    /** `onDrawn`: called when the user has drawn the rectangle. */
+    rectangle: (onDrawn?: () => void) => drawToolClickFn(TOOLS.rectangle, onDrawn),
+    polygon: () => drawToolClickFn(TOOLS.polygon),
 
     /** Removes the drawn shape and shows the outline of an extent instead. */
     addzx(extent: Extent, centre: Coordinate) {
