@@ -2,7 +2,7 @@
 import Feature from 'ol/Feature.js'
 import Overlay from 'ol/Overlay.js'
 import type { Coordinate } from 'ol/coordinate.js'
-import { boundingExtent, containsCoordinate, type Extent } from 'ol/extent.js'
+import type { Extent } from 'ol/extent.js'
 import WKT from 'ol/format/WKT.js'
 import Circle from 'ol/geom/Circle.js'
 import MultiPolygon from 'ol/geom/MultiPolygon.js'
@@ -15,7 +15,6 @@ import Fill from 'ol/style/Fill.js'
 import Icon from 'ol/style/Icon.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
-import type { FitOptions } from 'ol/View.js'
 import { computed, shallowRef } from 'vue'
 import { inaccuracyWarning } from '@/core/accuracy'
 import type { Device, PositionFix, Messages } from '@/platform/types'
@@ -23,9 +22,7 @@ import type { VectorEditor } from '../editor/editor'
 import { aboutFeature, type MapMarker } from '../kit/aboutFeature'
 import { baiduDecrypt, gcj02towgs84, type LonLat } from '../web/common'
 import { toWebFileUrl } from '../web/settings'
-
-type Position = [longitude: number | string, latitude: number | string]
-const toNumbers = (at: Position): LonLat => [Number(at[0]), Number(at[1])]
+import { createViewMoves, toNumbers, type Position } from './viewMoves'
 
 const areaStyle = (fill: string, stroke: string) =>
   new Style({
@@ -64,6 +61,7 @@ export function createMapOperations(
 ) {
   const map = ctl.getMap()
   const view = map.getView()
+  const { fit, centerTo, moveTo, zoomBy, centerLater, returnLater } = createViewMoves(map, coveredMargins)
   const markers = aboutFeature(map)
 
   let iconSource: VectorSource | undefined
@@ -101,51 +99,10 @@ export function createMapOperations(
   const currentSearch = shallowRef<object>()
   const endSearch = () => void (currentSearch.value = undefined)
 
-  /**
-   * `coveredMargins` at the latest move, by the page or by the user's finger. Later the page may have opened or closed a
-   * list without moving the map.
-   */
-  let margins = [0, 0, 0, 0]
-  function fit(extent: Extent, options?: FitOptions) {
-    margins = options?.padding ?? coveredMargins()
-    view.fit(extent, { size: map.getSize(), padding: margins, ...options })
-  }
-  map.on('pointerdrag', () => void (margins = coveredMargins()))
-  /** Without a zoom in `options`, the map keeps its zoom. */
-  const centerTo = (at: Position, options?: FitOptions) =>
-    fit(boundingExtent([toNumbers(at)]), { minResolution: view.getResolution(), ...options })
-  /** Pixel on which `centerTo` shows a position. */
-  function centrePixel([top, right, bottom, left]: number[]) {
-    const [width, height] = map.getSize() as [number, number]
-    return [(width + left! - right!) / 2, (height + top! - bottom!) / 2]
-  }
-  /** Whether a flight to this position would be invisible. It would still draw the whole map for a second. */
-  function isCentred(at: Position) {
-    const [x, y] = centrePixel(coveredMargins()) as [number, number]
-    const [atX = Infinity, atY = 0] = map.getPixelFromCoordinate(toNumbers(at)) ?? []
-    return Math.abs(view.getZoom()! - 8) < 0.01 && Math.hypot(atX - x, atY - y) < 2
-  }
-  /**
-   * Moves the map to a position. From far above, jumps instead of flying, because the flight would enlarge the image of
-   * all markers.
-   */
-  function moveTo(at: Position) {
-    const minResolution = view.getResolutionForZoom(8)
-    const isFarAbove = view.getResolution()! > 2 * minResolution
-    // A running animation would move the map away again after the jump.
-    if (isFarAbove) view.cancelAnimations()
-    centerTo(at, { minResolution, duration: isFarAbove || isCentred(at) ? undefined : 1000 })
-  }
   const removeMarkWave = () => void (pulse.hidden = true)
   const clearCircle = () => {
     if (vectorCircle) map.removeLayer(vectorCircle)
     vectorCircle = undefined
-  }
-  /** Changes the zoom. What the latest move has centred stays in its place. */
-  function zoomBy(step: number) {
-    // The map for ranges sets the padding of the view.
-    const centred = map.getCoordinateFromPixel(centrePixel(view.padding ?? margins)) as LonLat
-    centerTo(centred, { padding: margins, minResolution: view.getResolutionForZoom(view.getZoom()! + step) })
   }
 
   const geometryOf = (type: string, at: Coordinate | Coordinate[]) => {
@@ -194,20 +151,7 @@ export function createMapOperations(
     },
     moveTo,
     centerTo,
-    /**
-     * Returns a function that centres the map on a position, but does nothing if the user has moved the map since this
-     * call.
-     */
-    centerLater() {
-      const currentView = () => String([view.getCenter(), view.getZoom()])
-      let viewBefore = currentView()
-      // A running animation is no move by the user: compare with the view at the end of the animation.
-      if (view.getAnimating()) {
-        viewBefore = ''
-        map.once('moveend', () => (viewBefore = currentView()))
-      }
-      return (at: Position) => void (['', currentView()].includes(viewBefore) && centerTo(at))
-    },
+    centerLater,
     /**
      * Centres the map on a marker if the bottom sheet covers this marker. `top` is the upper edge of the sheet in the
      * window.
@@ -255,16 +199,7 @@ export function createMapOperations(
       fit(geometry.getExtent())
     },
     clearCircle,
-    /** Returns a function that shows the current area again, or the position `at` if it lies outside this area. */
-    returnLater(at: Position) {
-      const [extent, oldMargins] = [view.calculateExtent(map.getSize()), margins]
-      return () => {
-        view.cancelAnimations()
-        view.fit(extent, { size: map.getSize() })
-        margins = oldMargins
-        if (!containsCoordinate(extent, toNumbers(at))) centerTo(at)
-      }
-    },
+    returnLater,
 
     addLayer(layer: BaseLayer, bounds?: Extent) {
       map.addLayer(layer)
