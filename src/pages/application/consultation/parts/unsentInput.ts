@@ -22,18 +22,24 @@ export interface PendingPicture extends StoredFile, KeyedMessage {
 }
 interface SentText extends KeyedMessage {
   text: string
-  /** Whether the last attempt to send this text got no response. */
-  lost?: boolean
   /**
-   * Whether the user has changed the input since the app tried to send this text. If the input has the same text now,
-   * the user has typed it again.
+   * 'sending': The input still begins with this text. The user may have typed more behind it.
+   * 'noResponse': The same, but the last attempt to send the text got no response.
+   * 'replaced': The user has changed the text in the input. If the input has the same text now, they have typed it
+   * again.
    */
+  state: 'sending' | 'noResponse' | 'replaced'
+}
+/** A `SentText` as the phone stores it. `lost`: the state is 'noResponse'. `anew`: the state is 'replaced'. */
+interface StoredText extends KeyedMessage {
+  text: string
+  lost?: boolean
   anew?: boolean
 }
 /** What the phone stores of a chat. So the names of the fields can't change. */
 export interface StoredInput {
   text: string
-  tried?: SentText
+  tried?: StoredText
   pictures: (StoredFile & KeyedMessage)[]
 }
 
@@ -64,14 +70,42 @@ export interface UnsentInput {
   storeNow(): Promise<void>
 }
 
+const toStoredText = ({ state, ...sent }: SentText): StoredText => ({
+  ...sent,
+  lost: state === 'noResponse',
+  anew: state === 'replaced',
+})
+/** After a restart, nobody knows whether a text that was being sent has arrived. */
+const fromStoredText = ({ lost: _, anew, ...sent }: StoredText): SentText => ({
+  ...sent,
+  state: anew ? 'replaced' : 'noResponse',
+})
+
+type Decision = 'removeText' | 'keepInput' | 'wait'
+/** Decides what happens to the input when the service has received the sent text. 'wait': this can't be decided yet. */
+function decideAfterArrival({ text, state }: SentText, input: string, isComposing: boolean): Decision {
+  // If the user has typed the same text again, they may send it as a retry. So its key is still needed.
+  if (state === 'replaced') return input === text ? 'wait' : 'keepInput'
+  if (isComposing) return 'wait'
+  if (input === text) return 'removeText'
+  // Keep what the user has typed behind the text meanwhile. After a lost response, a longer input may be a correction of
+  // the text: then keep the whole input.
+  return state === 'sending' && input.startsWith(text) ? 'removeText' : 'keepInput'
+}
+
 function createUnsentInput(storageKey: string): UnsentInput {
   const text = ref('')
   const pictures = reactive<PendingPicture[]>([])
-  let tried: SentText | undefined
-  const currentInput = (): StoredInput | undefined =>
-    text.value || pictures.length
-      ? { text: text.value, tried, pictures: pictures.map(({ state: _, ...picture }) => picture) }
-      : undefined
+  /** The text that was sent last. `undefined`: it has arrived, or there is none. */
+  let sentText: SentText | undefined
+  function currentInput(): StoredInput | undefined {
+    if (!text.value && !pictures.length) return undefined
+    return {
+      text: text.value,
+      tried: sentText && toStoredText(sentText),
+      pictures: pictures.map(({ state: _, ...picture }) => picture),
+    }
+  }
   // If a picture has filled the phone's storage, `setSpare` still has room for the text.
   const writer = createAutosave(storageKey, currentInput, () => kept.setSpare(storageKey, currentInput()))
   /** Whether the stored input was read. Until then nothing is written, because it would overwrite the stored input. */
@@ -80,7 +114,7 @@ function createUnsentInput(storageKey: string): UnsentInput {
     if (found) {
       // If the user has already started to type, keep their new text after the stored text.
       text.value = found.text + text.value
-      tried ??= found.tried && { ...found.tried, lost: true }
+      sentText ??= found.tried && fromStoredText(found.tried)
       pictures.unshift(...found.pictures.map((picture) => ({ ...picture, state: 'failed' as const })))
     }
     isRead = true
@@ -98,9 +132,10 @@ function createUnsentInput(storageKey: string): UnsentInput {
     watch(text, noteChange, { flush: 'sync' })
   })
   function noteChange(newText: string) {
-    if (!tried || newText.startsWith(tried.text)) return
-    // Forget the attempt only if its message has arrived. Otherwise the user may send the same text again, as a retry.
-    tried = arrivedKeys.has(tried.key) ? undefined : { ...tried, anew: true }
+    if (!sentText || newText.startsWith(sentText.text)) return
+    // Forget the sent text only if it has arrived. Otherwise the user may send the same text again, as a retry.
+    if (arrivedKeys.has(sentText.key)) sentText = undefined
+    else sentText.state = 'replaced'
   }
 
   function dropPicture(picture: PendingPicture) {
@@ -112,29 +147,31 @@ function createUnsentInput(storageKey: string): UnsentInput {
    * Keys of the user's own messages that the service has. The service may report them before the stored input was read.
    */
   const arrivedKeys = new Set<string>()
-  let composing = false
+  let isComposing = false
   function removeArrived() {
     for (const picture of pictures.filter(({ key }) => arrivedKeys.has(key))) dropPicture(picture)
-    if (!tried || !arrivedKeys.has(tried.key)) return
-    const { text: sent, lost, anew } = tried
-    if (anew ? text.value === sent : composing) return
-    tried = undefined
-    // Remove the sent text from the input, but keep what the user has typed behind it meanwhile. After a lost response,
-    // a longer text may be a correction of the sent text: then keep the whole input.
-    if (!anew && (text.value === sent || (!lost && text.value.startsWith(sent))))
-      text.value = text.value.slice(sent.length)
+    if (!sentText || !arrivedKeys.has(sentText.key)) return
+    const sent = sentText.text
+    const decision = decideAfterArrival(sentText, text.value, isComposing)
+    if (decision === 'wait') return
+    sentText = undefined
+    if (decision === 'removeText') text.value = text.value.slice(sent.length)
   }
   return {
     text,
     pictures,
     messageKeyFor(text, at) {
-      tried = tried?.text === text ? { ...tried, lost: false, anew: false } : { text, key: NewGuid(), at }
-      return tried.key
+      if (sentText?.text === text) sentText.state = 'sending'
+      else sentText = { text, key: NewGuid(), at, state: 'sending' }
+      return sentText.key
     },
-    noteNoResponse: () => void (tried &&= { ...tried, lost: true }),
+    noteNoResponse() {
+      if (sentText?.state === 'sending') sentText.state = 'noResponse'
+    },
     async oldestUncertain() {
       await reading
-      const waiting = [...pictures, ...(tried?.text === text.value && !arrivedKeys.has(tried.key) ? [tried] : [])]
+      const waiting: KeyedMessage[] = [...pictures]
+      if (sentText?.text === text.value && !arrivedKeys.has(sentText.key)) waiting.push(sentText)
       const times = waiting.flatMap(({ at }) => at ?? [])
       return times.length ? Math.min(...times) : undefined
     },
@@ -142,8 +179,8 @@ function createUnsentInput(storageKey: string): UnsentInput {
       for (const { key } of messages) if (key) arrivedKeys.add(key)
       removeArrived()
     },
-    setComposing(isComposing) {
-      composing = isComposing
+    setComposing(value) {
+      isComposing = value
       removeArrived()
     },
     dropPicture,
