@@ -32,7 +32,7 @@ const PLACE = '斜坡后缘'
 const crack = (GUID: string, MONITORPOINTCODE: string) => ({ GUID, MONITORPOINTCODE, MONITORTYPE: PLACE })
 /** Patrols of the watched point that the server has stored, each as a list of "crack: width". */
 let stored: string[][] = []
-const isOwn = vi.fn(async () => false)
+const askWhoseCrack = vi.fn(async () => 'colleagues' as const)
 
 /** Opens the form for a patrol of a watched point. The cracks that the server can't return now are missing. */
 async function openForm() {
@@ -41,7 +41,7 @@ async function openForm() {
       return refusedOutcome('裂缝不存在')
     stored.push(values.map(({ GUID, MONITORVALUE }: Row) => `${GUID}: ${MONITORVALUE}`))
     return { ok: true, keys: ['patrol'] }
-  }, isOwn)
+  }, askWhoseCrack)
   const open = async () => ({ record: { UNIFIEDCODE: '1', ...(await loadCrackFields('1')) }, isNew: true })
   const form = createForm({ sections: [], checks: [] }, { draftKey: '', open, save: send, find: async () => 'absent' })
   await form.load('id')
@@ -66,7 +66,7 @@ async function patrol(code: string) {
 beforeEach(() => {
   Object.assign(server, { cracks: [crack('old', 'LF01')], widths: [], next: 'done', isSilent: false })
   stored = []
-  isOwn.mockClear()
+  askWhoseCrack.mockClear()
 })
 
 test('if the request for a new crack got no response and the user then changes the code, the next save puts the code on the server back into the form', async () => {
@@ -91,7 +91,7 @@ test.each([
   server.widths = widths
   expect(await form.save()).toMatchObject({ ok: true })
   expect(stored).toEqual([['old: 0', 'crack 2: 3.3']])
-  expect(isOwn).toHaveBeenCalledTimes(asked)
+  expect(askWhoseCrack).toHaveBeenCalledTimes(asked)
 })
 
 test.each([

@@ -32,9 +32,9 @@ const comparableCodeOf = (code: unknown) =>
 /**
  * Before the cracks of the point are loaded, the user may add a crack that the point already has. If a known crack has
  * the same code, the added one becomes this crack. This changes only `cracks`, and not the form, where the user may
- * still correct the code. Returns why the patrol can't be sent. `false`: success.
+ * still correct the code. Returns why the patrol can't be sent. `undefined`: success.
  */
-async function assignKnownCracks(cracks: CrackInput[], UNIFIEDCODE: string): Promise<Outcome | false> {
+async function assignKnownCracks(cracks: CrackInput[], UNIFIEDCODE: string): Promise<Outcome | undefined> {
   const unclear = cracks.filter(({ row, key }) => row.mayBeKnown && !key)
   const onServer = unclear.length ? await readCracks(UNIFIEDCODE) : []
   if (!onServer) return notSentOutcome
@@ -50,66 +50,90 @@ async function assignKnownCracks(cracks: CrackInput[], UNIFIEDCODE: string): Pro
     if (!known) return stoppedOutcome(`裂缝“${code}”有重复，请核对编号和位置，或删除多余的一条。`)
     Object.assign(crack, known)
   }
-  return false
+  return undefined
 }
 
-/** Asks the user whether they have registered the crack, and not a colleague. `undefined`: the user did not answer. */
-type AskIsOwn = (crack: Crack) => Promise<boolean | undefined>
-/** Registers the new cracks one after the other, each only once. Returns the same as `assignKnownCracks`. */
-async function registerNewCracks(cracks: CrackInput[], record: Row, saving: SaveContext, askIsOwn: AskIsOwn) {
-  /** The user has said that these cracks are not their own. So they are not asked again. */
-  const colleaguesCracks: Crack[] = []
-  for (const crack of cracks.filter(({ key }) => !key)) {
-    const newCrack = { MONITORPOINTCODE: crack.code, MONITORTYPE: crack.position, UNIFIEDCODE: record.UNIFIEDCODE }
-    /** The reason if the step fails: `runStep` does not return it. */
-    let failure: Outcome = notSentOutcome
-    /**
-     * Copies the crack into the form, as the server has it. Call this within the step, because `runStep` then stores
-     * the draft. If the draft had no key, the user would see the crack twice after a restart.
-     */
-    function setRegistered({ key, code, position }: Crack): string {
-      Object.assign(crack, { code, position })
-      const fields = { [fieldOfCrackKey(crack.row)]: key, ...fieldsOfServerCrack(crack.row, crack) }
-      Object.assign(record, fields)
-      saving.setFields(fields)
-      return key
-    }
-    async function send(earlierKey?: string) {
-      // An earlier request has arrived with another code or position. The server has no call that changes a crack.
-      if (earlierKey) return earlierKey
-      const { success, data } = await monitorRecordApi.addLF(hazardToken(), newCrack)
-      if (success && !isSaved(data)) {
-        failure = refusedOutcome(refusalReason(data))
-        return false
-      }
-      const GUID: string | undefined = success ? data.Result?.resultdata?.GUID : undefined
-      return GUID && setRegistered(crackFromServer({ ...newCrack, GUID }))
-    }
-    async function find({ data: request }: { data: Row }) {
-      const onServer = await readCracks(record.UNIFIEDCODE)
-      const found = onServer && (await findUnconfirmedCracks(onServer, [request], [...cracks, ...colleaguesCracks]))
-      if (!found) return 'noResponse'
-      for (const one of found) {
-        // A colleague may also have left the initial code.
-        const isOwn = one.code !== NEW_CRACK_CODE || (await askIsOwn(one))
-        if (isOwn) return { result: setRegistered(one) }
-        if (isOwn === undefined) {
-          failure = stoppedOutcome('')
-          return 'noResponse'
-        }
-        colleaguesCracks.push(one)
-      }
-      return 'absent'
-    }
-    const key = await saving.runStep(stepOfCrack(crack.row), newCrack, send, find)
-    if (!key) return failure
-    // Set the key here: if an earlier save has finished the step, `runStep` calls neither `send` nor `find`.
-    crack.key = key
-    const { code, position } = crack
-    if (code !== newCrack.MONITORPOINTCODE || position !== newCrack.MONITORTYPE)
-      return stoppedOutcome(`这条裂缝已登记为“${code}”（${position}），编号和位置不能再改。请核对后再提交。`)
+/** Asks the user who has registered the crack. 'unanswered': the user has closed the question. */
+export type AskWhoseCrack = (crack: Crack) => Promise<'own' | 'colleagues' | 'unanswered'>
+/** A patrol whose new cracks are being registered. */
+interface Patrol {
+  record: Row
+  cracks: CrackInput[]
+  saving: SaveContext
+  askWhoseCrack: AskWhoseCrack
+  /** The user has said that these cracks are a colleague's. So they are not asked again. */
+  colleaguesCracks: Crack[]
+}
+
+/** Looks on the server for the crack that `request` may have registered. This request got no response. */
+async function findOwnCrack(
+  request: Row,
+  { record, cracks, askWhoseCrack, colleaguesCracks }: Patrol,
+): Promise<Crack | 'absent' | 'noResponse' | 'unanswered'> {
+  const onServer = await readCracks(record.UNIFIEDCODE)
+  const found = onServer && (await findUnconfirmedCracks(onServer, [request], [...cracks, ...colleaguesCracks]))
+  if (!found) return 'noResponse'
+  for (const crack of found) {
+    // A colleague may also have left the initial code.
+    const whose = crack.code === NEW_CRACK_CODE ? await askWhoseCrack(crack) : 'own'
+    if (whose === 'own') return crack
+    if (whose === 'unanswered') return 'unanswered'
+    colleaguesCracks.push(crack)
   }
-  return false
+  return 'absent'
+}
+
+/** Registers a new crack only once, even if it takes several attempts. Returns the same as `assignKnownCracks`. */
+async function registerCrack(crack: CrackInput, patrol: Patrol): Promise<Outcome | undefined> {
+  const { record, saving } = patrol
+  const newCrack = { MONITORPOINTCODE: crack.code, MONITORTYPE: crack.position, UNIFIEDCODE: record.UNIFIEDCODE }
+  /** The reason if the step fails: `runStep` does not return it. */
+  let failure: Outcome = notSentOutcome
+  /**
+   * Copies the crack into the form, as the server has it. Call this within the step, because `runStep` then stores the
+   * draft. If the draft had no key, the user would see the crack twice after a restart.
+   */
+  function setRegistered({ key, code, position }: Crack): string {
+    Object.assign(crack, { code, position })
+    const fields = { [fieldOfCrackKey(crack.row)]: key, ...fieldsOfServerCrack(crack.row, crack) }
+    Object.assign(record, fields)
+    saving.setFields(fields)
+    return key
+  }
+  async function send(earlierKey?: string) {
+    // An earlier request has arrived with another code or position. The server has no call that changes a crack.
+    if (earlierKey) return earlierKey
+    const { success, data } = await monitorRecordApi.addLF(hazardToken(), newCrack)
+    if (success && !isSaved(data)) {
+      failure = refusedOutcome(refusalReason(data))
+      return false
+    }
+    const GUID: string | undefined = success ? data.Result?.resultdata?.GUID : undefined
+    return GUID && setRegistered(crackFromServer({ ...newCrack, GUID }))
+  }
+  async function find({ data: request }: { data: Row }) {
+    const found = await findOwnCrack(request, patrol)
+    if (found === 'unanswered') {
+      failure = stoppedOutcome('')
+      return 'noResponse'
+    }
+    return typeof found === 'string' ? found : { result: setRegistered(found) }
+  }
+  const key = await saving.runStep(stepOfCrack(crack.row), newCrack, send, find)
+  if (!key) return failure
+  // Set the key here: if an earlier save has finished the step, `runStep` calls neither `send` nor `find`.
+  crack.key = key
+  const { code, position } = crack
+  if (code === newCrack.MONITORPOINTCODE && position === newCrack.MONITORTYPE) return undefined
+  return stoppedOutcome(`这条裂缝已登记为“${code}”（${position}），编号和位置不能再改。请核对后再提交。`)
+}
+/** Registers the new cracks one after the other. Returns the same as `assignKnownCracks`. */
+async function registerNewCracks(patrol: Patrol): Promise<Outcome | undefined> {
+  for (const crack of patrol.cracks.filter(({ key }) => !key)) {
+    const failure = await registerCrack(crack, patrol)
+    if (failure) return failure
+  }
+  return undefined
 }
 
 /** Returns the patrol with a list `values` of the measured widths, and without the form's fields for cracks. */
@@ -130,15 +154,15 @@ function patrolToSend({ cracks: _, cracksOf: __, ...record }: Row, cracks: Crack
 
 /** Returns a function that saves a patrol with its cracks. `send`: sends the patrol itself. */
 export const registerCracksBeforeSending =
-  (send: SendPatrol, askIsOwn: AskIsOwn): SendPatrol =>
+  (send: SendPatrol, askWhoseCrack: AskWhoseCrack): SendPatrol =>
   async (input, saving) => {
-    // `registerNewCracks` changes this copy together with the form, so that `loadCrackFields` finds the new keys.
+    // `registerCrack` changes this copy together with the form, so that `loadCrackFields` finds the new keys.
     const record = { ...input }
     const cracks = readCrackInputs(record)
-    const outcome =
-      (await assignKnownCracks(cracks, record.UNIFIEDCODE)) ||
-      (await registerNewCracks(cracks, record, saving, askIsOwn)) ||
-      (await send(patrolToSend(record, cracks), saving))
+    const failure =
+      (await assignKnownCracks(cracks, record.UNIFIEDCODE)) ??
+      (await registerNewCracks({ record, cracks, saving, askWhoseCrack, colleaguesCracks: [] }))
+    const outcome = failure ?? (await send(patrolToSend(record, cracks), saving))
     // After a refusal, load what colleagues have changed. Don't do this after a stopped save (`withoutPrefix`): a crack
     // whose request is still unconfirmed would look like a colleague's, and the next save would register it again.
     if (outcome.ok || outcome.noResponse || outcome.withoutPrefix) return outcome
