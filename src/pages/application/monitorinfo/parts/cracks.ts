@@ -97,6 +97,40 @@ export const readCrackInputs = (record: Row): CrackInput[] =>
   }))
 
 /**
+ * Sets the keys of cracks whose registration got no response, if the server has these cracks. Returns whether the server
+ * has responded. `unconfirmed`: returns the requests of a step that got no response.
+ */
+async function setUnconfirmedKeys(
+  cracks: CrackInput[],
+  onServer: Crack[],
+  unconfirmed: (step: string) => Row[],
+): Promise<boolean> {
+  for (const crack of cracks.filter(({ key }) => !key)) {
+    const found = await findUnconfirmedCracks(onServer, unconfirmed(stepOfCrack(crack.row)), cracks)
+    if (!found) return false
+    // If this crack may also be a colleague's, the next save asks the user.
+    if (found[0]) crack.key = found[0].key
+  }
+  return true
+}
+
+/**
+ * Returns the form fields for the cracks on the server, and for those that the user has added in the form.
+ * `registeredKeys`: keys of cracks that this form has registered. The user may have removed them from the form since.
+ */
+function fieldsOfAllCracks(onServer: Crack[], inForm: CrackInput[], registeredKeys: string[]): Row {
+  const added = inForm.filter(({ row }) => !row.MONITORGUID)
+  const ownKeys = [...registeredKeys, ...added.map(({ key }) => key)]
+  const others = onServer.filter(({ key }) => !ownKeys.includes(key))
+  const otherRows = others.map(({ key }): CrackRow => ({ id: key, MONITORGUID: key }))
+  const stillThere = added.filter(({ key }) => !key || onServer.some((one) => one.key === key))
+  return {
+    cracks: [...otherRows, ...stillThere.map(({ row }) => row)],
+    ...Object.assign({}, ...others.map((crack) => fieldsOfServerCrack({ id: crack.key }, crack))),
+  }
+}
+
+/**
  * Returns the form fields for the cracks of a point: the cracks that the server has now, and those that the user has
  * added in `record`. `undefined`: no response. `unconfirmed`: returns the requests of a step that got no response.
  */
@@ -107,25 +141,11 @@ export async function loadCrackFields(
 ): Promise<Row | undefined> {
   const onServer = UNIFIEDCODE ? await readCracks(UNIFIEDCODE) : []
   if (!onServer) return undefined
-  const cracks = readCrackInputs(record)
-  for (const crack of cracks.filter(({ key }) => !key)) {
-    const found = await findUnconfirmedCracks(onServer, unconfirmed(stepOfCrack(crack.row)), cracks)
-    if (!found) return undefined
-    // If this crack may also be a colleague's, the next save asks the user.
-    if (found[0]) crack.key = found[0].key
-  }
-  const added = cracks.filter(({ row }) => !row.MONITORGUID)
+  const inForm = readCrackInputs(record)
+  if (!(await setUnconfirmedKeys(inForm, onServer, unconfirmed))) return undefined
   // If the user has removed a registered crack from the form, its key is still in `record`.
   const registeredKeys = Object.keys(record).flatMap((field) => (field.startsWith(KEY_PREFIX) ? [record[field]] : []))
-  const ownKeys = [...registeredKeys, ...added.map(({ key }) => key)]
-  const others = onServer.filter(({ key }) => !ownKeys.includes(key))
-  const loaded = others.map(({ key }): CrackRow => ({ id: key, MONITORGUID: key }))
-  const stillThere = added.filter(({ key }) => !key || onServer.some((one) => one.key === key))
-  return {
-    cracks: [...loaded, ...stillThere.map(({ row }) => row)],
-    cracksOf: UNIFIEDCODE,
-    ...Object.assign({}, ...others.map((crack) => fieldsOfServerCrack({ id: crack.key }, crack))),
-  }
+  return { cracksOf: UNIFIEDCODE, ...fieldsOfAllCracks(onServer, inForm, registeredKeys) }
 }
 /** Returns a message about cracks in the form that a colleague has deleted on the server. '': there are none. */
 export function deletedCracksMessage(record: Row, { cracks }: Row): string {
