@@ -3,6 +3,7 @@ import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { readRecordSentAsJsonText } from '@/hazard/watched/jsonTextStore'
 import type { Row } from '@/platform/types'
+import type { SaveAttempt } from '@/record/form/saving'
 import { slopeSigns } from './signs'
 
 export const crackPositionOptions = slopeSigns.crack.map(([name]) => ({ key: name!, value: name! }))
@@ -146,6 +147,20 @@ export async function loadCrackFields(
   // If the user has removed a registered crack from the form, its key is still in `record`.
   const registeredKeys = Object.keys(record).flatMap((field) => (field.startsWith(KEY_PREFIX) ? [record[field]] : []))
   return { cracksOf: UNIFIEDCODE, ...fieldsOfAllCracks(onServer, inForm, registeredKeys) }
+}
+/**
+ * Adds the loaded cracks to the attempts to save the patrol. Otherwise the next save would count these cracks as new
+ * input, and ask the user whether to send a second patrol.
+ */
+export function addLoadedCracks(attempts: SaveAttempt[], loadedFields: Row): void {
+  const isLoaded = ({ MONITORGUID }: CrackRow) => !!MONITORGUID
+  for (const { data, typed } of attempts) {
+    // The user may have chosen another point since the attempt.
+    if (data.UNIFIEDCODE !== loadedFields.cracksOf) continue
+    const added = (data.cracks ?? []).filter((crack: CrackRow) => !isLoaded(crack))
+    typed.cracks = [...loadedFields.cracks.filter(isLoaded), ...added]
+    Object.assign(data, loadedFields, { cracks: typed.cracks })
+  }
 }
 /** Returns a message about cracks in the form that a colleague has deleted on the server. '': there are none. */
 export function deletedCracksMessage(record: Row, { cracks }: Row): string {
