@@ -2,24 +2,25 @@
  * Connects an open form with its draft: restores the draft when the record opens, stores each input, and deletes the
  * draft after a save. `draft.ts` lists the other files about drafts.
  *
- * The draft of a form has four phases:
+ * The draft of a form has five phases:
  * - 'opening': the record still has to load, or its stored drafts still have to be restored. A read-only record stays in
  *   this phase.
  * - 'storing': the phone stores what the user types, if the form has a draft.
+ * - 'reloading': like 'opening', but the record was open before, and the phone was already storing its draft.
  * - 'stopped': the input was saved, discarded, or moved to the draft of another record.
  * - 'added': the user left the page before the stored drafts were restored, and the input was added to these drafts.
  *
  * What `writeDraft` does to the stored draft:
  *
- * | phase   | on an open page                        | on a closed page, during its save | on a closed page |
- * | ------- | -------------------------------------- | --------------------------------- | ---------------- |
- * | opening | nothing                                | adds the input, then 'added'      | nothing          |
- * | storing | replaces it with the current input     | the same                          | the same         |
- * | stopped | deletes it, except for a deferred save | the same                          | the same         |
- * | added   |                                        | nothing                           | nothing          |
+ * | phase     | on an open page                        | on a closed page, during its save | on a closed page |
+ * | --------- | -------------------------------------- | --------------------------------- | ---------------- |
+ * | opening   | nothing                                | adds the input, then 'added'      | nothing          |
+ * | storing   | replaces it with the current input     | the same                          | the same         |
+ * | reloading | replaces it with the current input     | adds the input, then 'added'      | nothing          |
+ * | stopped   | deletes it, except for a deferred save | the same                          | the same         |
+ * | added     |                                        | nothing                           | nothing          |
  *
- * If the record has to load again after 'storing', writes go on during 'opening': otherwise input that is not stored yet
- * would be lost if the user left. Once another form has restored the draft, only that form writes it (`draftWriter.ts`).
+ * Once another form has restored the draft, only that form writes it (`draftWriter.ts`).
  */
 import { nextTick, onBeforeUnmount, ref, watch } from 'vue'
 import { warnStorageFull, onAppHidden } from '@/common/script/keepInput'
@@ -29,6 +30,7 @@ import { NewGuid } from '@/core/ids'
 import { timeText } from '@/core/dates'
 import { withTimeout } from '@/core/withTimeout'
 import type { Page, Row } from '@/platform/types'
+import type { DraftInput } from './applyDraft'
 import { useConflictDialog } from './conflictDialog'
 import {
   draftStorageKey,
@@ -116,14 +118,11 @@ export function useDraft(
   }
 
   // ---- the draft as it should be stored now
-  let phase: 'opening' | 'storing' | 'stopped' | 'added' = 'opening'
+  let phase: 'opening' | 'storing' | 'reloading' | 'stopped' | 'added' = 'opening'
   /** Whether drafts still have to be restored. A read-only record opens without its drafts. */
-  const isOpening = () => phase === 'opening' && !form.isLocked()
-  /**
-   * Whether the phone stores what the user types. If the record loads again after 'storing', this goes on. Also `true`
-   * for a form without a draft: `hasUnsavedInput` needs this.
-   */
-  const isStoringInput = () => phase === 'storing' || (phase === 'opening' && !!writer?.storageKey())
+  const isOpening = () => (phase === 'opening' || phase === 'reloading') && !form.isLocked()
+  /** Whether the phone stores what the user types. Also `true` for a form without a draft: `hasUnsavedInput` needs this. */
+  const isStoringInput = () => phase === 'storing' || phase === 'reloading'
   /** The part of the draft that is a deferred save. It stays in the draft when the form stores no more input. */
   let deferredSave: DeferredSave | undefined
   /** The latest input, and when it was typed. `isDeferredSave` compares this time. */
@@ -175,7 +174,9 @@ export function useDraft(
     return writeDraft()
   }
   /** Call this after a write: deletes the rows of photos that the stored draft lists now, unless the phone was full. */
-  const deletePhotoRows = async () => void (!writer?.isStorageFull() && (await photos.deleteRows()))
+  async function deletePhotoRows(): Promise<void> {
+    if (!writer?.isStorageFull()) await photos.deleteRows()
+  }
   if (writer) {
     watch(record, scheduleWrite)
     onAppHidden(() => writer.writeNow())
@@ -206,11 +207,16 @@ export function useDraft(
     if (!hasDrafts || !input || !mayChangeDrafts()) return
     phase = 'added'
     const [draftKey] = draftKeys()
-    if (!opened.value.isNew) return void (isInputLost = !(await addToDraft(formName, draftKey, input)))
-    // The form has opened with the record key of a stored draft, which is another record.
+    const isStored = opened.value.isNew
+      ? await storeAsSeparateRecord(draftKey, input)
+      : await addToDraft(formName, draftKey, input)
+    isInputLost = !isStored
+  }
+  /** Stores input under a new record key: the form has opened with the key of a stored draft, which is another record. */
+  function storeAsSeparateRecord(draftKey: string, input: DraftInput): Promise<boolean> {
     const id = NewGuid()
     const separateInput = JSON.parse(JSON.stringify(input).replaceAll(form.keyIfNew(), id))
-    isInputLost = !(await addToDraft(formName, draftKey + NEW_RECORD_MARK + id, { ...separateInput, id }))
+    return addToDraft(formName, draftKey + NEW_RECORD_MARK + id, { ...separateInput, id })
   }
 
   // ---- opening a record
@@ -247,32 +253,40 @@ export function useDraft(
     if (currentInput()) scheduleWrite()
     await deletePhotoRows()
   }
+  /** Call this as soon as a record has loaded. The form may have had another record before. */
+  function beginOpening(): void {
+    // The files of this record are not ready yet.
+    mediaKey.value = ''
+    // This may be the next new record. Write nothing more to the draft of the last one.
+    if (phase === 'stopped') writer?.stop()
+    phase = writer?.storageKey() ? 'reloading' : 'opening'
+    Object.assign(record, typedBeforeReload)
+    onLoaded?.()
+  }
+  const findOwnDrafts = async () =>
+    hasDrafts ? findDraftsOfRecord(formName, draftKeys(), store().ownsEarlierDraft) : []
+  /** Returns the drafts of new records that have become this existing record, except for the `known` drafts. */
+  async function findDraftsThatCreatedRecord(known: StoredDraft[]): Promise<StoredDraft[]> {
+    const ofNewRecords = await findDraftsOfNewRecords(formName)
+    const search = restorer.findDraftsThatCreatedRecord(ofNewRecords, known)
+    return (await withTimeout(SEARCH_TIMEOUT_MS, search)) ?? []
+  }
   /** Opens the record and restores its drafts. `keys`: see `waitForSaves`. */
   async function openRecord(keys = saveKeys()): Promise<void> {
     const waits = hasDrafts || table.drafts === 'returned'
     const saved = waits && !form.isLocked() ? await waitForSaves(page, keys) : undefined
-    const findDrafts = async () =>
-      hasDrafts ? findDraftsOfRecord(formName, draftKeys(), store().ownsEarlierDraft) : []
     const [firstKey] = draftKeys()
     // Read the drafts first: a new record opens with the record key of its draft. A draft that another page is still
     // saving becomes a record of its own.
-    let drafts = (await findDrafts()).filter(({ storageKey }) => !isSavedElsewhere(page.ref, [storageKey]))
+    let drafts = (await findOwnDrafts()).filter(({ storageKey }) => !isSavedElsewhere(page.ref, [storageKey]))
     if (!(await form.load(drafts[0]?.draft.id || NewGuid(), saved))) return
-    // The form may have had another record before, or its drafts were not restored when this record loaded last.
-    mediaKey.value = ''
-    // This may be the next new record. Write nothing more to the draft of the last one.
-    if (phase === 'stopped') writer?.stop()
-    phase = 'opening'
-    Object.assign(record, typedBeforeReload)
-    onLoaded?.()
+    beginOpening()
     // Read the drafts again if the draft key has changed: for some records, the key depends on the loaded content.
-    if (draftKeys()[0] !== firstKey) drafts = await findDrafts()
+    if (draftKeys()[0] !== firstKey) drafts = await findOwnDrafts()
     // For a new record, don't await anything until `restoring` is set: its rows already call `waitForRestore`.
     if (!opened.value.isNew && hasDrafts && !form.isLocked()) {
-      const ofNewRecords = await findDraftsOfNewRecords(formName)
-      const search = restorer.findDraftsThatCreatedRecord(ofNewRecords, drafts)
-      drafts = [...drafts, ...((await withTimeout(SEARCH_TIMEOUT_MS, search)) ?? [])]
-      // Only now all drafts of the record are known: another page may be saving one of them.
+      drafts = [...drafts, ...(await findDraftsThatCreatedRecord(drafts))]
+      // Only now all drafts of the record are known. If another page is saving one of them, wait and start again.
       const draftsAndRecord = [...saveKeys(), ...drafts.map(({ storageKey }) => storageKey)]
       if (isSavedElsewhere(page.ref, draftsAndRecord)) {
         typedBeforeReload = form.unsavedFields()
