@@ -5,7 +5,7 @@
  * - draftInput.ts knows which input is not saved yet, and restores such input from a draft.
  * - engine.ts (this file) connects the record with its store. saving.ts has the steps of a save.
  * - useRecordForm.ts adds what needs a page: the draft (useDraft.ts), the files (fileLists.ts, photoFields.ts), and the
- *   change of stores.
+ *   change of stores (storeSwitch.ts).
  * - useFormPage.ts handles the buttons of a page with one form. outcomeMessages.ts tells the user why a save failed.
  * A form table (table.ts) says what the form shows, and a store (store.ts) where its record is read and saved.
  */
@@ -284,6 +284,8 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
     ...{ unsavedFields, undoInput, unsavedInput, restore, wouldChangeRecord, isFromLocalCopy },
     load,
     reopenInStore,
+    /** Returns the store that the form uses now. */
+    store: () => store,
     /** Replaces the store, for a form that has not loaded its record yet. */
     setStore: (next: FormStore) => void (store = next),
     save,

@@ -414,3 +414,4 @@ export function useDraft(
     },
   }
 }
+export type FormDraft = ReturnType<typeof useDraft>

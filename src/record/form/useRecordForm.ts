@@ -17,7 +17,6 @@ import { session } from '@/common/script/session'
 import { FIELD_PROBLEMS_INJECTION_KEY, INPUT_WARNINGS_INJECTION_KEY } from '@/components/form/fields'
 import { bus } from '@/platform/bus'
 import { usePage } from '@/platform/pages'
-import { makeQueue } from '@/platform/queue'
 import type { Row } from '@/platform/types'
 import { reloadObstacles } from '@/platform/update'
 import { selectStore } from '../store'
@@ -27,15 +26,8 @@ import type { FormOptions } from './formRecord'
 import { correctPromise } from './outcomeMessages'
 import { createPhotoFields } from './photoFields'
 import { draftTimeText } from './restoreQuestion'
-import {
-  refusedOutcome,
-  stoppedOutcome,
-  notSentOutcome,
-  type FormStores,
-  type FormStore,
-  type Outcome,
-  type SaveMethod,
-} from './store'
+import { refusedOutcome, stoppedOutcome, notSentOutcome, type FormStores, type Outcome, type SaveMethod } from './store'
+import { createStoreSwitch } from './storeSwitch'
 import { recordName, type FormTable, type SaveMessages } from './table'
 import { useDraft, type DraftOptions } from './useDraft'
 
@@ -55,7 +47,6 @@ export function provideInputBlock(): Ref<boolean> {
 }
 
 export const NEEDS_NETWORK_MESSAGE = '没有网络时不能提交，已填写的内容会保留。恢复在线后再提交。'
-const ONLINE_ONLY_MESSAGE = '此记录只能在联网时保存，已填写的内容会保留'
 const NOT_OPEN_MESSAGE = '内容没有加载完成，请重试'
 const SECOND_RECORD_QUESTION = {
   title: '提示',
@@ -77,19 +68,18 @@ export function useRecordForm(
 ) {
   const page = usePage()
   const isOnline = () => session.mode !== 'offline'
-  const openedOnline = isOnline()
-  let store = selectStore(stores, openedOnline)
-  const form: Form = createForm(table, store, options)
+  const form: Form = createForm(table, selectStore(stores, isOnline()), options)
   const { record, state, opened } = form
   // Components get no `save`: it skips drafts and photos. They call `Savedata`.
-  const { save, ...formWithoutSave } = form
+  const { save, store, ...formWithoutSave } = form
   /** Whether the form can't be saved now, because the phone is offline and the form has only an online store. */
   const needsNetwork = computed(() => !isOnline() && typeof stores !== 'function' && !form.isLocked())
   /** The page keeps this object, so its content is replaced. */
   const saveMessages = reactive<SaveMessages>({})
   function updateMessages() {
     for (const word in saveMessages) delete saveMessages[word as keyof SaveMessages]
-    Object.assign(saveMessages, { busy: '保存中...' }, store.saveMessages?.(!!opened.value.isNew) ?? table.saveMessages)
+    const messages = store().saveMessages?.(!!opened.value.isNew) ?? table.saveMessages
+    Object.assign(saveMessages, { busy: '保存中...' }, messages)
   }
   updateMessages()
   /** Whether the form reads the record from the phone, and stores its files there. */
@@ -97,7 +87,7 @@ export function useRecordForm(
   const fileLists = createFileLists()
   const photoFields = createPhotoFields(table, record)
   const draft = useDraft(
-    { page, table, form, fileLists, photoFields, store: () => store, onPhone, onLoaded: updateMessages },
+    { page, table, form, fileLists, photoFields, store, onPhone, onLoaded: updateMessages },
     { draftKeys, onPhoneFilesChanged },
   )
   let runningSave: Promise<Outcome> | undefined
@@ -116,13 +106,18 @@ export function useRecordForm(
    */
   const staysAsDraft = () =>
     !returnsRecord && draft.isStoringInput() && !draft.isStorageFull() && (hadNoResponse || form.isUnconfirmed())
-  /** Whether leaving the form would lose input. An existing record on the phone already has its photos. */
-  const hasUnsavedInput = () =>
-    (draft.isStoringInput() || draft.isOpening()) &&
-    !staysAsDraft() &&
-    (draft.hasDeferredSave()
-      ? draft.hasInputSinceDeferredSave()
-      : hasInput() || ((!onPhone() || !!opened.value.isNew) && (fileLists.waitingCount() > 0 || pendingWork.size > 0)))
+  /** Whether files wait for the save of their record. An existing record on the phone already has its photos. */
+  function hasWaitingFiles(): boolean {
+    if (onPhone() && !opened.value.isNew) return false
+    return fileLists.waitingCount() > 0 || pendingWork.size > 0
+  }
+  /** Whether leaving the form would lose input. */
+  function hasUnsavedInput(): boolean {
+    if (!draft.isStoringInput() && !draft.isOpening()) return false
+    if (staysAsDraft()) return false
+    if (draft.hasDeferredSave()) return draft.hasInputSinceDeferredSave()
+    return hasInput() || hasWaitingFiles()
+  }
   /** Whether leaving the form would lose photos. */
   const hasUnsavedPhotos = () =>
     pendingWork.size > 0 || draft.hasPhotosSinceDeferredSave() || photoFields.hasPhotos(form.unsavedFields())
@@ -133,78 +128,15 @@ export function useRecordForm(
   onBeforeUnmount(() => reloadObstacles.delete(hasUnstoredInput))
 
   // ---- the phone goes online or offline while the form is open
-  /** Runs changes of the store and copies to the phone one after the other: two copies would store a record twice. */
-  const queueStoreChange = makeQueue()
-  /**
-   * Copies an existing record to the phone, so that the user can open it offline. Call this if the phone goes offline
-   * during a save: the form changes its store only after the save, and the phone may close the app before that.
-   */
-  function copyToPhone(): Promise<unknown> {
-    return queueStoreChange(() => {
-      const isExisting = state.value === 'ready' && !opened.value.isNew
-      return isExisting && !onPhone() && selectStore(stores, false).copyToPhone?.(opened.value)
-    }).catch(() => undefined)
-  }
+  const storeSwitch = createStoreSwitch({ page, stores, form, draft, fileLists, pendingWork, updateMessages })
+  const { copyToPhone, refreshCopy, isOnPhoneAfterSwitch } = storeSwitch
   /**
    * An open page copies its record itself when the phone goes offline. After the user has left, the save calls this:
    * the phone may close the app before the save ends.
    */
-  const copyAfterLeaving = async () => void (!page.ref.alive && (await copyToPhone()))
-  /**
-   * Switches to the store for online or offline work, and keeps the input and the pending files. If that store can't
-   * take over the record, the form keeps its current store and tells the user. Waits for a running save: it still needs
-   * the files, and the store that it began with.
-   */
-  function switchStore(online: boolean): Promise<void> {
-    if (!online && runningSave) void copyToPhone()
-    // Read this now: a later save waits for this change, and the two would wait for each other forever.
-    const earlierSave = runningSave
-    return queueStoreChange(async () => {
-      await Promise.allSettled([earlierSave])
-      await switchStoreNow(online)
-    })
+  async function copyAfterLeaving(): Promise<void> {
+    if (!page.ref.alive) await copyToPhone()
   }
-  async function switchStoreNow(online: boolean): Promise<void> {
-    const isOpen = state.value === 'ready'
-    // With a single store there is nothing to switch to. Only read again what did not load, or what was copied from the
-    // phone.
-    if (typeof stores !== 'function') {
-      if (!isOpen) return online || store.startsWithCopy ? draft.load() : undefined
-      return void (online && (await refreshCopy()))
-    }
-    // A read-only record is never saved, so it needs no other store.
-    if (isOpen && opened.value.readOnlyBecause) return
-    const isExisting = isOpen && !opened.value.isNew
-    // Keep the phone's store for a record that was opened on the phone: it is saved there, and uploaded with the other
-    // pending records.
-    if (isExisting && (opened.value.staysOnPhone || (online && !openedOnline))) return updateMessages()
-    const nextStore = selectStore(stores, online)
-    const isAvailable = !isExisting || !nextStore.copyToPhone || (await nextStore.copyToPhone(opened.value))
-    if (!isAvailable || !(await continueInStore(nextStore)))
-      page.toast(correctPromise(ONLINE_ONLY_MESSAGE, draft.isStorageFull()), { at: 'bottom' })
-  }
-  /** Keeps the input and the pending files. `false`: the other store can't take over the record. */
-  async function continueInStore(nextStore: FormStore): Promise<boolean> {
-    await draft.waitForRestore()
-    // A photo that the phone is still preparing or copying could not be moved to the other store. The user may add
-    // another one meanwhile.
-    while (pendingWork.size) await Promise.all(pendingWork)
-    const waitingFiles = fileLists.waitingUploads()
-    const isOpen = state.value === 'ready'
-    if (!isOpen) form.setStore(nextStore)
-    // A form whose page was closed keeps its store: no component could take over its files.
-    else if (!(await form.reopenInStore(nextStore, () => page.ref.alive))) return false
-    store = nextStore
-    updateMessages()
-    if (isOpen) await draft.moveToStore(waitingFiles)
-    else await draft.load()
-    return true
-  }
-  /**
-   * If a new record was started offline with a copy of data from the phone, reads that data again from the server.
-   * `false`: the form still has the copy. Don't queue this: a save calls it, and a queued change may wait for the save.
-   */
-  const refreshCopy = async () => !form.isFromLocalCopy() || continueInStore(store)
 
   // ---- saving
   /** Whether the rows accept no input, because the running save would not include it. The page with the form sets this. */
@@ -229,7 +161,7 @@ export function useRecordForm(
   async function waitAndCheck(): Promise<Outcome | undefined> {
     // Wait only for changes of the store that were requested before this save: a later change waits for the save, and
     // the two would wait for each other forever.
-    const earlierStoreChanges = queueStoreChange(() => {})
+    const earlierStoreChanges = storeSwitch.waitForChanges()
     // Check restored input, too: the user may have stopped in the middle of a field. If there are problems already, the
     // caller saves in spite of them.
     const mustCheckAgain = draft.isOpening() && !form.findInputProblem()
@@ -264,28 +196,29 @@ export function useRecordForm(
   }
   function send(wrapStore?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
     // Use the store as it is now: `waitAndCheck` may have waited for a change of the store.
-    const saveMethod = wrapStore?.(store) ?? store
+    const formStore = store()
+    const saveMethod = wrapStore?.(formStore) ?? formStore
     const onlyForThisUser: SaveMethod = {
       ...saveMethod,
       // If another user has signed in since the form was opened, the record would be stored under their name.
       save: async (...args) => (signedInUserId() === userId ? saveMethod.save(...args) : notSentOutcome),
     }
     return save({
-      saveMethod: store.photoTarget ? photoFields.withoutPhotos(onlyForThisUser) : onlyForThisUser,
+      saveMethod: formStore.photoTarget ? photoFields.withoutPhotos(onlyForThisUser) : onlyForThisUser,
       storeProgress: draft.writeDraft,
       confirmSecondRecord: async () => (await page.dialog(SECOND_RECORD_QUESTION)) === 'ok',
       askIsOfToday,
       fileNames: () => [...fileLists.uploadNames(), ...photoFields.paths()],
       onSeparated(earlierKey, names) {
         fileLists.assignEarlierFiles(earlierKey, names)
-        return photoFields.uploadEarlierPhotos(store.photoTarget, earlierKey, names)
+        return photoFields.uploadEarlierPhotos(store().photoTarget, earlierKey, names)
       },
     })
   }
   /** Passes the files to the saved record, and deletes the draft. `saved`: fields as the store has saved them. */
   async function finish(recordKeys: string[], saved?: Row): Promise<void> {
-    await photoFields.upload(store.photoTarget, recordKeys[0])
-    store.onSaved?.()
+    await photoFields.upload(store().photoTarget, recordKeys[0])
+    store().onSaved?.()
     wasSaved = true
     // Assign the files to their record before the draft is deleted, because the draft contains them. Don't await
     // anything in between: `assign` soon empties the list of these files, and `finishDraft` still needs it.
@@ -333,17 +266,17 @@ export function useRecordForm(
     ...draft,
     /** Returns the name of the record for messages. */
     nameForMessages: () => recordName(table, record) || '刚才填写的内容',
-    ...{ saveMessages, needsNetwork, isInputBlocked, onPhone, switchStore, copyToPhone, refreshCopy },
+    ...{ saveMessages, needsNetwork, isInputBlocked, onPhone, copyToPhone, refreshCopy, isOnPhoneAfterSwitch },
     ...{ Savedata, hasUnsavedInput, hasUnsavedPhotos, staysAsDraft, isSaved },
     /** Whether the form can be saved on the phone when the phone goes offline. */
     canGoOffline: typeof stores === 'function',
-    /** Waits until a change of the store has ended, and returns whether the record is stored on the phone. */
-    isOnPhoneAfterSwitch: () => queueStoreChange(onPhone),
+    /** Call this when the session goes online or offline. */
+    switchStore: (online: boolean) => storeSwitch.switchStore(online, runningSave),
     /**
      * Set if a saved record can't be changed any more. 'many': the user can send further records. 'one': only one such
      * record can exist.
      */
-    appendOnly: () => store.appendOnly,
+    appendOnly: () => store().appendOnly,
     /** Returns the save that is running. `undefined`: no save is running. */
     runningSave: () => runningSave,
     /**
