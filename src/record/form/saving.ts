@@ -20,6 +20,7 @@ import {
   refusedOutcome,
   stoppedOutcome,
   notSentOutcome,
+  type FindSent,
   type FoundRecord,
   type OpenedForm,
   type Outcome,
@@ -100,36 +101,50 @@ export async function findArrivedAttempt<A, Found extends object>(
   return 'absent'
 }
 
+const dataAsText = (data: unknown) => JSON.stringify(data ?? null)
 /** Returns the function that runs the steps of a save: see `SaveContext.runStep`. */
-export const createStepRunner =
-  ({ progress, storeProgress }: StoredProgress): SaveContext['runStep'] =>
-  async (name, data, send, find) => {
-    const dataText = JSON.stringify(data ?? null)
-    const finished = progress.steps[name]
-    const unconfirmed = progress.sent[name] ?? []
-    if (finished?.data === dataText && !unconfirmed.length) return finished.result as never
+export function createStepRunner({ progress, storeProgress }: StoredProgress): SaveContext['runStep'] {
+  /** Sends a step, and remembers the request until the server has answered it. */
+  async function sendStep<T>(name: string, data: unknown, send: () => Promise<T | false | undefined>) {
+    const earlierRequests = progress.sent[name] ?? []
+    progress.sent[name] = [...earlierRequests, { data, at: timeText() } as UnconfirmedRequest<never>]
+    await storeProgress()
+    const result = await send()
+    if (result === false) {
+      progress.sent[name] = earlierRequests
+      void storeProgress()
+    }
+    return result
+  }
+  function finishStep<T>(name: string, data: string, result: T): T {
+    delete progress.sent[name]
+    progress.steps[name] = { data, result }
+    void storeProgress()
+    return result
+  }
+
+  return async <D, T>(
+    name: string,
+    data: D,
+    send: (earlierResult: T | undefined) => Promise<T | false | undefined>,
+    find?: FindSent<D, { result: T }>,
+  ) => {
+    const dataText = dataAsText(data)
+    const finished = progress.steps[name] as { data: string; result: T } | undefined
+    const unconfirmed: UnconfirmedRequest<D>[] = progress.sent[name] ?? []
+    if (finished?.data === dataText && !unconfirmed.length) return finished.result
     const arrived = await findArrivedAttempt(unconfirmed, find)
     if (arrived === 'noResponse') return undefined
-    let result = arrived === 'absent' ? (finished?.result as never) : arrived.found.result
-    // Run the step unless an earlier request has arrived with the same data.
-    if (arrived === 'absent' || JSON.stringify(arrived.attempt.data ?? null) !== dataText) {
-      if (find) {
-        progress.sent[name] = [...unconfirmed, { data, at: timeText() } as UnconfirmedRequest<never>]
-        await storeProgress()
-      }
-      const newResult = await send(result)
-      if (newResult === false && find) {
-        progress.sent[name] = unconfirmed
-        void storeProgress()
-      }
-      if (newResult === undefined || newResult === false) return undefined
-      result = newResult
-    }
-    delete progress.sent[name]
-    progress.steps[name] = { data: dataText, result }
-    void storeProgress()
-    return result as never
+    if (arrived !== 'absent' && dataAsText(arrived.attempt.data) === dataText)
+      return finishStep(name, dataText, arrived.found.result)
+
+    const earlierResult = arrived === 'absent' ? finished?.result : arrived.found.result
+    const sendData = () => send(earlierResult)
+    // Without `find`, no later save could use the request.
+    const result = await (find ? sendStep(name, data, sendData) : sendData())
+    return result === undefined || result === false ? undefined : finishStep(name, dataText, result)
   }
+}
 
 /**
  * Adds an attempt to the progress, and then sends the record. Removes the attempt again if the server has certainly not
@@ -219,7 +234,7 @@ function alreadyCreatedOutcome(
   return { ok: false, message, withoutPrefix: true, earlierKeys: keys }
 }
 
-/** Merges the input into the record that an earlier attempt has created, and keeps changes by colleagues. */
+/** Merges the input into the record that an earlier attempt has created. */
 function mergeWithCreatedRecord({ progress, fieldGroups }: SaveSetup, input: Row, created: Row | undefined): Row {
   if (!created) return input
   const attempts = progress.tries.map(({ data, as }) => ({ ...data, ...as }))
@@ -247,37 +262,34 @@ async function sendNewRecord(
   if (outcome.ok && outcome.keys[0] === '' && newRecord.files?.length) {
     // Some servers do not return the record key. Look it up, because the files are stored under this key.
     const saved = await findArrivedAttempt([attempt], method.find)
-    if (typeof saved === 'string') return { ok: false, message: '', noResponse: 'sent' }
+    if (saved === 'absent' || saved === 'noResponse') return { ok: false, message: '', noResponse: 'sent' }
     outcome.keys = [saved.found.key]
   }
-  // If only one record can exist, the server may have refused this save because an earlier attempt has arrived in the
-  // meantime. Then the record of the earlier attempt counts.
-  const isRefused = method.appendOnly === 'one' && !outcome.ok && !outcome.noResponse
-  const arrivedLate = isRefused ? await findArrivedAttempt(progress.tries, method.find) : 'absent'
-  return typeof arrivedLate === 'object'
-    ? alreadyCreatedOutcome(method, newRecord, arrivedLate)
-    : withSavedRecord(merged, outcome)
+  const isRefused = !outcome.ok && !outcome.noResponse
+  if (isRefused && method.appendOnly === 'one') {
+    // Only one record can exist. The server may have refused this save because an earlier attempt has arrived in the
+    // meantime. Then the record of the earlier attempt counts.
+    const arrivedLate = await findArrivedAttempt(progress.tries, method.find)
+    if (arrivedLate !== 'absent' && arrivedLate !== 'noResponse')
+      return alreadyCreatedOutcome(method, newRecord, arrivedLate)
+  }
+  return withSavedRecord(merged, outcome)
 }
 
 /**
- * Saves a new record. If an earlier attempt has already created the record, this save changes the created record, and
- * keeps changes by colleagues. If the created record can't be changed any more and the input is different,
- * `prepareSecondRecord` asks the user whether to send a second record. It returns the second record, or `false` if the
- * user does not want to send it.
+ * Makes the input a second record, and returns it. `false`: the user does not want to send a second record. The first
+ * record was saved and can't be changed any more.
  */
-export async function saveNewRecord(
+type PrepareSecondRecord = (firstKey: string, firstAttempt: SaveAttempt) => Promise<RecordToAdd | false>
+
+/** Sends the input as a second record, if it differs from the first record and the user wants that. */
+async function saveSecondRecord(
   setup: SaveSetup,
   newRecord: RecordToAdd,
-  prepareSecondRecord: (firstKey: string, firstAttempt: SaveAttempt) => Promise<RecordToAdd | false>,
+  { attempt, found }: ArrivedAttempt<SaveAttempt, FoundRecord>,
+  prepareSecondRecord: PrepareSecondRecord,
 ): Promise<Outcome> {
-  const { method, progress, storeProgress } = setup
-  const arrived = await findArrivedAttempt(progress.tries, method.find)
-  if (arrived === 'noResponse') return notSentOutcome
-  if (arrived === 'absent') return sendNewRecord(setup, newRecord)
-  if (method.appendOnly === 'one') return alreadyCreatedOutcome(method, newRecord, arrived)
-  const { attempt, found } = arrived
-  if (!method.appendOnly)
-    return sendNewRecord(setup, newRecord, found.key, mergeWithCreatedRecord(setup, newRecord.record, found.record))
+  const { progress, storeProgress } = setup
   if (!attempt.other && isSameInput(newRecord, attempt)) return { ok: true, keys: [found.key] }
   const secondRecord = await prepareSecondRecord(found.key, attempt)
   if (!secondRecord) {
@@ -288,4 +300,26 @@ export async function saveNewRecord(
   // Start without attempts: the earlier attempts belong to the first record.
   progress.tries = []
   return sendNewRecord(setup, secondRecord)
+}
+
+/** Saves a new record. First finds out whether an earlier attempt has already created it. */
+export async function saveNewRecord(
+  setup: SaveSetup,
+  newRecord: RecordToAdd,
+  prepareSecondRecord: PrepareSecondRecord,
+): Promise<Outcome> {
+  const { method, progress } = setup
+  const arrived = await findArrivedAttempt(progress.tries, method.find)
+  if (arrived === 'noResponse') return notSentOutcome
+  if (arrived === 'absent') return sendNewRecord(setup, newRecord)
+  const { key, record: created } = arrived.found
+  switch (method.appendOnly) {
+    case 'one':
+      return alreadyCreatedOutcome(method, newRecord, arrived)
+    case 'many':
+      return saveSecondRecord(setup, newRecord, arrived, prepareSecondRecord)
+    case undefined:
+      // Change the created record, and keep changes by colleagues.
+      return sendNewRecord(setup, newRecord, key, mergeWithCreatedRecord(setup, newRecord.record, created))
+  }
 }
