@@ -68,6 +68,15 @@ export interface SaveOptions {
   /** Replaces the form's own store, for a page that saves several records together. */
   saveMethod?: SaveMethod
 }
+/** What the steps of one save share. */
+interface RunningSave extends StoredProgress {
+  /** The record as it was opened. */
+  found: OpenedForm
+  /** The record as the user has filled it in. What they type during the save is not part of it. */
+  sentInput: Row
+  method: SaveMethod
+  callbacks: SaveOptions
+}
 /** A save waits no longer than this for the phone to store its progress. Then it sends the record all the same. */
 const STORAGE_TIMEOUT_MS = 2000
 
@@ -147,19 +156,17 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
 
   // ---- saving
   /**
-   * Returns a function that reads the record again before a save, so that the save keeps changes by colleagues.
-   * `undefined`: the record is new or stored on the phone, so there is no server version to read.
+   * Reads the record again before a save, so that the save keeps changes by colleagues. `gone`: the record was deleted
+   * since it was opened. `undefined`: no response.
    */
-  function serverVersionReader(found: OpenedForm) {
-    const { isNew, onPhone, record: base } = found
-    if (isNew || onPhone) return undefined
-    return async () => {
-      const current = await (store.reread ? store.reread(found) : store.open(''))
-      const exists = current?.record && !(current as OpenedForm).isNew
-      // Without a record, `reread` says only that there are no changes to keep, not that the record was deleted.
-      const gone = !!base && !exists && (!store.reread || !!(current as OpenedForm | undefined)?.isNew)
-      return current && { ...current, gone, record: exists ? formRecord.withDerivedFields(current.record) : undefined }
-    }
+  async function readServerVersion(found: OpenedForm): Promise<(OpenedForm & { gone: boolean }) | undefined> {
+    const current: OpenedForm | undefined = await (store.reread ? store.reread(found) : store.open(''))
+    if (!current) return undefined
+    if (current.record && !current.isNew)
+      return { ...current, gone: false, record: formRecord.withDerivedFields(current.record) }
+    // Without a record, `reread` says only that there are no changes to keep, not that the record was deleted.
+    const isDeleted = !store.reread || !!current.isNew
+    return { ...current, gone: !!found.record && isDeleted, record: undefined }
   }
 
   const photoFields = rows.flatMap((row) => (row.kind === 'photos' ? [row.field] : []))
@@ -188,10 +195,10 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
       else attempt.other = true
   }
 
-  /** Returns a function that creates what a store gets for a save, besides the record. */
-  const createContextFor =
-    (found: OpenedForm, { progress, storeProgress }: StoredProgress, getSentInput: () => Row) =>
-    (existingKey = '', at = timeText()): SaveContext => ({
+  /** Returns what a store gets for a save, besides the record. */
+  function contextOf(save: RunningSave, existingKey = '', at = timeText()): SaveContext {
+    const { found, progress, storeProgress } = save
+    return {
       opened: found,
       existingKey,
       at,
@@ -205,45 +212,27 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
       },
       setFields(fields) {
         formRecord.setFieldsFromStore(fields)
-        Object.assign(getSentInput(), copyAsJson(fields))
+        Object.assign(save.sentInput, copyAsJson(fields))
       },
       options: formRecord.options,
-    })
-  /** Continues with the saved record. Keeps what the user typed during the save: it is not saved yet. */
-  function continueWithSaved(found: OpenedForm, sentInput: Row, saved: Row): void {
-    opened.value = { ...found, isNew: false, prefilled: undefined, lateFields: undefined, record: saved }
-    const typedSince = changedFieldValues(record, sentInput)
-    formRecord.unchangedRecord = copyAsJson(saved)
-    Object.assign(record, saved, typedSince)
-  }
-
-  async function save(callbacks: SaveOptions = {}): Promise<Outcome> {
-    const {
-      storeProgress: write = async () => {},
-      confirmSecondRecord = async () => true,
-      saveMethod = store,
-    } = callbacks
-    if (isGone.value) return stoppedOutcome(RECORD_GONE_MESSAGE)
-    const startedAt = presetTime.startedEarlier()
-    if (startedAt && callbacks.askIsOfToday) {
-      const isOfToday = await callbacks.askIsOfToday(startedAt)
-      if (isOfToday === undefined) return stoppedOutcome('')
-      applyDay(isOfToday)
     }
-    const found = opened.value
-    /** The record as the user has filled it in. What they type during the save is not part of it. */
-    let sentInput = copyAsJson(record)
-    // `saving.ts` changes this object. The draft contains the same object (`achieved`), so `storeProgress` stores it.
-    const progress = getProgress()
-    const storeProgress = () => withTimeout(STORAGE_TIMEOUT_MS, write())
-    const createContext = createContextFor(found, { progress, storeProgress }, () => sentInput)
-    const setup: SaveSetup = { method: saveMethod, progress, storeProgress, fieldGroups, createContext }
+  }
+  const setupOf = (save: RunningSave): SaveSetup => ({
+    method: save.method,
+    progress: save.progress,
+    storeProgress: save.storeProgress,
+    fieldGroups,
+    createContext: (existingKey, at) => contextOf(save, existingKey, at),
+  })
+
+  function sendNewRecord(save: RunningSave): Promise<Outcome> {
+    const { confirmSecondRecord = async () => true, onSeparated, fileNames } = save.callbacks
     const recordToAdd = (): RecordToAdd => ({
-      record: sentInput,
-      typed: changedFieldValues(sentInput, formRecord.unchangedRecord),
+      record: save.sentInput,
+      typed: changedFieldValues(save.sentInput, formRecord.unchangedRecord),
       // A getter, because the user may add another file while the save is running.
       get files() {
-        return callbacks.fileNames?.()
+        return fileNames?.()
       },
       photoFields,
     })
@@ -254,24 +243,62 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
       const isWanted = other || (await confirmSecondRecord())
       // With `other`, `applyDay` has already made the input a separate record.
       if (isWanted && !other) makeSeparateRecord()
-      await callbacks.onSeparated?.(firstKey, files)
+      await onSeparated?.(firstKey, files)
       // Copy the record only now: `onSeparated` has removed the photos of the first record from it.
-      sentInput = copyAsJson(record)
+      save.sentInput = copyAsJson(record)
       return isWanted && recordToAdd()
     }
-    const readServerVersion = serverVersionReader(found)
-    let outcome: Outcome
-    if (found.isNew) outcome = await saveNewRecord(setup, recordToAdd(), prepareSecondRecord)
-    else if (readServerVersion) {
-      const baseVersion = formRecord.withDerivedFields(found.record)
-      outcome = await saveExistingRecord(setup, { record: sentInput, baseVersion, readServerVersion })
-    } else outcome = await saveMethod.save(sentInput, createContext()) // An existing record that is stored on the phone.
+    return saveNewRecord(setupOf(save), recordToAdd(), prepareSecondRecord)
+  }
+  function sendExistingRecord(save: RunningSave): Promise<Outcome> {
+    const { found, sentInput } = save
+    return saveExistingRecord(setupOf(save), {
+      record: sentInput,
+      baseVersion: formRecord.withDerivedFields(found.record),
+      readServerVersion: () => readServerVersion(found),
+    })
+  }
+  function sendRecord(save: RunningSave): Promise<Outcome> {
+    const { isNew, onPhone } = save.found
+    if (isNew) return sendNewRecord(save)
+    // An existing record that is stored on the phone has no server version to merge with.
+    if (onPhone) return save.method.save(save.sentInput, contextOf(save))
+    return sendExistingRecord(save)
+  }
+  /** Continues with the saved record. Keeps what the user typed during the save: it is not saved yet. */
+  function continueWithSaved({ found, sentInput }: RunningSave, changedBySave: Row | undefined): void {
+    const saved = { ...sentInput, ...changedBySave }
+    opened.value = { ...found, isNew: false, prefilled: undefined, lateFields: undefined, record: saved }
+    const typedSince = changedFieldValues(record, sentInput)
+    formRecord.unchangedRecord = copyAsJson(saved)
+    Object.assign(record, saved, typedSince)
+  }
+
+  async function save(callbacks: SaveOptions = {}): Promise<Outcome> {
+    const { storeProgress = async () => {}, saveMethod = store } = callbacks
+    if (isGone.value) return stoppedOutcome(RECORD_GONE_MESSAGE)
+    const startedAt = presetTime.startedEarlier()
+    if (startedAt && callbacks.askIsOfToday) {
+      const isOfToday = await callbacks.askIsOfToday(startedAt)
+      if (isOfToday === undefined) return stoppedOutcome('')
+      applyDay(isOfToday)
+    }
+    const runningSave: RunningSave = {
+      found: opened.value,
+      sentInput: copyAsJson(record),
+      method: saveMethod,
+      // `saving.ts` changes this object. The draft contains the same object (`achieved`), so `storeProgress` stores it.
+      progress: getProgress(),
+      storeProgress: () => withTimeout(STORAGE_TIMEOUT_MS, storeProgress()),
+      callbacks,
+    }
+    const outcome = await sendRecord(runningSave)
     if (!outcome.ok) return outcome
     draftInput.clearProgress()
     // A form with `drafts: 'returned'` passes its record to the next page, which saves it. Until then the input counts
     // as unsaved.
-    if (table.drafts !== 'returned') continueWithSaved(found, sentInput, { ...sentInput, ...outcome.record })
-    return { ...outcome, added: !!found.isNew }
+    if (table.drafts !== 'returned') continueWithSaved(runningSave, outcome.record)
+    return { ...outcome, added: !!runningSave.found.isNew }
   }
 
   const { readableForm, isLocked, isRowLocked, blockCounts, openFolds } = formRecord
