@@ -2,8 +2,8 @@
  * Assigns the files of `attachments.ts` to the saved records. Files that are not uploaded yet are uploaded first. Until
  * the server has confirmed everything, the phone stores a list of the files: see `pendingLists.ts`.
  *
- * An added file is first pending, then taken by a save (`takenBySave`), then assigned by the server (`assigned`). If a
- * save fails and the upload could not continue after a restart, its files are pending again.
+ * An added file is first pending, then taken by a save (`takenBy`), then assigned by the server (`isAssigned`). If a save
+ * fails and the upload could not continue after a restart, its files are pending again.
  *
  * What a save does with a file that it has taken:
  *
@@ -66,18 +66,13 @@ export interface AssignOptions {
 /** Creates the functions that assign the attachments of one record after a save. */
 export function createAttachmentAssigner(attachments: AttachmentList) {
   const { getAdded, deletedGuids, isRetry, isUploadable } = attachments
-  /** Files that a save is assigning, or has assigned, to its records. The next save leaves them out. */
-  const takenBySave = new Set<Attachment>()
-  /** Files that the server has assigned to a record. */
-  const assigned = new Set<Attachment>()
-
   /** A promise for each message about a file that is too large. It resolves when the user has read the message. */
   const openMessages: Promise<unknown>[] = []
   const showAnywhere = createUserNotifier()
   function showTooLarge(file: Attachment) {
     const text = `文件超过服务器允许的大小：${file.name}`
     // After a save the user may have left the page. So show the message on any page, until the user has read it.
-    if (takenBySave.has(file))
+    if (file.takenBy)
       openMessages.push(showAnywhere(text, true).then((hasRead) => (hasRead ? attachments.discard(file) : undefined)))
     else attachments.showToast(text)
   }
@@ -93,11 +88,11 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
    */
   async function assign(recordKeys: string[], options: AssignOptions = {}): Promise<boolean> {
     const { only = () => true, storageKey, canAsk = true } = options
-    const chosen = getAdded().filter((file) => !takenBySave.has(file) && only(file))
+    const chosen = getAdded().filter((file) => !file.takenBy && only(file))
     if (!chosen.length && !deletedGuids.length) return true
     queueMicrotask(() => {
-      const tooLarge = chosen.filter((file) => file.state === 'refused' && !takenBySave.has(file))
-      chosen.forEach((file) => takenBySave.add(file))
+      const tooLarge = chosen.filter((file) => file.state === 'refused' && !file.takenBy)
+      for (const file of chosen) file.takenBy ??= 'save'
       // The record was saved without these files. So far only a toast has said so: now show a message that the user has
       // to confirm.
       tooLarge.forEach(showTooLarge)
@@ -135,7 +130,7 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
     if (!done && !isRetry && !canContinueLater()) {
       await storePendingAttachments(storageKey, [])
       // Release the files, so that the next save tries them again.
-      chosen.forEach((file) => takenBySave.delete(file))
+      for (const file of chosen) file.takenBy = undefined
     }
     // Forms that show these files now read the stored list again, so don't change it after this line.
     activeLists.delete(storageKey)
@@ -160,7 +155,7 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
     for (const file of uploaded) noteOutcome(file, assignment.refused)
     // After a failure, nothing is left to do if the user has deleted all files during the request.
     if (!assignment.success) return isFinished()
-    for (const file of uploaded) assigned.add(file)
+    for (const file of uploaded) file.isAssigned = true
     await deleteUnneededPhoneCopies(uploaded, storageKey)
     // The user may have deleted a file while the server was assigning it, also in a form that was opened after the save.
     const deletedMeanwhile = uploaded.filter(isAttachmentRemoved)
@@ -177,5 +172,5 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
     return update.success && uploadable().every((file) => uploaded.includes(file))
   }
 
-  return { assign, showTooLarge, takenBySave, assigned }
+  return { assign, showTooLarge }
 }

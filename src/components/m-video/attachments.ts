@@ -3,7 +3,7 @@
    The user may have left the page by then, so nothing here depends on the component. Until everything has succeeded,
    pendingLists.ts stores the files, so that resumeUploads.ts can continue after a restart of the app. */
 import { reactive, ref, shallowRef } from 'vue'
-import { constructionentry, type FileRecord } from '@/common/script/constructionentry'
+import { constructionentry, type FileNode, type FileRecord } from '@/common/script/constructionentry'
 import { mediaFileUrl } from '@/common/script/fileUrls'
 import { withTimeout } from '@/core/withTimeout'
 import { files } from '@/platform/files'
@@ -54,6 +54,13 @@ export interface Attachment {
    */
   state?: 'sending' | 'failed' | 'refused'
   percent?: number
+  /**
+   * Who assigns the file to its saved record. `undefined`: no save has taken the file yet, so the next save takes it.
+   * 'save': the save that has taken it. 'laterUpload': the user has postponed the upload, so `resumeUploads.ts` does it.
+   */
+  takenBy?: 'save' | 'laterUpload'
+  /** Whether the server has assigned the file to a record since the user added it. */
+  isAssigned?: boolean
 }
 /**
  * What the phone stores about a file that is not assigned to a record yet. The file is on the server (`fileKey`), on
@@ -86,6 +93,13 @@ const toAttachment = (f: FileRecord): Attachment => ({
  */
 const isSameOnServer = (one: Attachment, other: Attachment) =>
   (!!one.bussinessGuid && one.bussinessGuid === other.bussinessGuid) || (!!one.imgsrc && one.imgsrc === other.imgsrc)
+/** Whether the server lists a waiting file. `listed`: the files that the server has for the record. */
+function isListed(waitingFile: Attachment, listed: Attachment[]): boolean {
+  if (listed.some((file) => isSameOnServer(file, waitingFile))) return true
+  // If the server record of an uploaded file could not be read, only the file's name tells.
+  const isUnread = !!waitingFile.fileKey && !waitingFile.bussinessGuid
+  return isUnread && listed.some(({ name }) => name === waitingFile.name)
+}
 
 /** Creates an attachment for a file on the phone that is not assigned to a record yet. */
 const toLocalAttachment = (local: LocalFile, pending: PendingAttachment): Attachment =>
@@ -98,16 +112,26 @@ const toLocalFile = ({ kept: path = '', name, ext }: PendingAttachment): LocalFi
 })
 
 /**
+ * Who sees what happens to the files.
+ * 'page': a page shows them, and a message reports each failed upload.
+ * 'anyPage': no page shows them. After the upload, one question on any page covers all failures.
+ * 'nobody': a retry in the background. It tries each file once, and neither asks nor tells the user anything.
+ */
+export type Audience = 'page' | 'anyPage' | 'nobody'
+
+/**
  * Loads, uploads and deletes the files of one record. `onChanged` is called when the pending files change, so that the
  * page can store them. With `onChanged`, each new file is also copied into the app's storage and survives a restart.
- * `isRetry`: a retry in the background. It tries each file once, and neither asks nor tells the user anything.
  */
 export function useAttachments(
   onChanged?: () => void,
   page: Pick<Messages, 'toast'> = usePage(),
-  showFailure = () => page.toast('上传失败！', TOAST_AT_TOP),
-  isRetry = false,
+  audience: Audience = 'page',
 ) {
+  const isRetry = audience === 'nobody'
+  const showFailure = () => {
+    if (audience === 'page') page.toast('上传失败！', TOAST_AT_TOP)
+  }
   const groups = ref<Group[]>([])
   const failed = ref(false)
   /** Files that were added here, in upload order. Reloading the groups doesn't change this list. */
@@ -119,15 +143,16 @@ export function useAttachments(
   const deletedGuids: string[] = []
   /** `bussinessGuid` of each file that the server has deleted. A late response may still list such a file. */
   const goneGuids = new Set<string>()
-  /** Files that earlier saves of the shown record have not assigned yet. They have an upload of their own. */
+  /**
+   * Files that earlier saves of the shown record have not assigned yet. They have an upload of their own. Added files
+   * with `takenBy: 'laterUpload'` are here, too.
+   */
   const waiting = shallowRef<Attachment[]>([])
-  /** Files that were added here, but whose upload the user has postponed after a save. They are in `waiting`, too. */
-  const postponed = new Set<Attachment>()
   const userPrefix = userKeyPrefix()
   /** Whether a save or a retry tries to send the file. A retry stops if another user has signed in. */
   const isUploadable = (file: Attachment) =>
     file.state !== 'refused' && !(isRetry && (isRefused(file) || userKeyPrefix() !== userPrefix))
-  const { assign, showTooLarge, takenBySave, assigned } = createAttachmentAssigner({
+  const { assign, showTooLarge } = createAttachmentAssigner({
     getAdded: () => added,
     deletedGuids,
     isRetry,
@@ -147,54 +172,52 @@ export function useAttachments(
   const load = (recordKey: string, quiet = isRetry) => (latestLoad = readGroups(recordKey, quiet))
   async function readGroups(recordKey: string, quiet: boolean): Promise<void> {
     const thisLoad = ++loadCount
+    const isOutdated = () => thisLoad !== loadCount
     shownRecordKey = recordKey
-    // The response may lack the files that are assigned during the request.
-    const assignedBefore = new Set(assigned)
+    const assignedBefore = added.filter(({ isAssigned }) => isAssigned)
     const request = constructionentry.getMediaNodelist(credentials(quiet), mediaGroupsQuery(recordKey))
     const found = await findWaitingFiles(recordKey)
-    if (thisLoad !== loadCount) return latestLoad
-    showWaiting(found)
+    if (isOutdated()) return latestLoad
+    updateWaiting(found)
     // The server may have assigned a file although its response was lost. Then the response below lists the file, too.
     const unread = waiting.value.filter((file) => file.fileKey && !file.bussinessGuid)
     await withTimeout(FILE_RECORDS_TIMEOUT_MS, Promise.all(unread.map((file) => readServerRecord(file, quiet))))
     const reply = await request
-    if (thisLoad !== loadCount) return latestLoad
+    if (isOutdated()) return latestLoad
     failed.value = !reply?.fileNodeDTOs && !groups.value.length
-    if (!reply?.fileNodeDTOs) return
-    for (const file of [...added, ...waiting.value])
-      file.node ||= findMediaGroup(file.group ?? '', reply.fileNodeDTOs)?.nodeID ?? ''
-    const groupKeys = reply.fileNodeDTOs.map(({ nodeID }) => nodeID)
-    const photos = findMediaGroup('照片', reply.fileNodeDTOs)?.nodeID
-    // The files of a report belong to a group that the server doesn't list. Show them with the photos.
-    const groupOf = ({ node }: Attachment) => (groupKeys.includes(node) ? node : photos)
-    const pending = added.filter((file) => !assignedBefore.has(file) && !postponed.has(file))
-    const listed = (reply.fileBussinessDTOs ?? [])
+    if (reply?.fileNodeDTOs) showGroups(reply.fileNodeDTOs, reply.fileBussinessDTOs ?? [], assignedBefore)
+  }
+  /**
+   * Shows the groups with the files that the server has for the record (`records`), and with those that it doesn't have
+   * yet. `assignedBefore`: the added files that the server had assigned before it was asked. It may have left out those
+   * that it has assigned since.
+   */
+  function showGroups(nodes: FileNode[], records: FileRecord[], assignedBefore: Attachment[]) {
+    for (const file of [...added, ...waiting.value]) file.node ||= findMediaGroup(file.group ?? '', nodes)?.nodeID ?? ''
+    const unassigned = added.filter((file) => !assignedBefore.includes(file) && file.takenBy !== 'laterUpload')
+    const listed = records
       .map(toAttachment)
-      .filter((file) => !goneGuids.has(file.bussinessGuid) && !pending.some((one) => isSameOnServer(one, file)))
-    // If `readServerRecord` has failed, only the name tells that the server lists a waiting file.
-    const mayBeListed = (file: Attachment) =>
-      !!file.fileKey && !file.bussinessGuid && listed.some(({ name }) => name === file.name)
-    const unlisted = waiting.value.filter(
-      (file) => !mayBeListed(file) && !listed.some((one) => isSameOnServer(one, file)),
-    )
+      .filter((file) => !goneGuids.has(file.bussinessGuid) && !unassigned.some((one) => isSameOnServer(one, file)))
+    const unlisted = [...unassigned, ...waiting.value.filter((file) => !isListed(file, listed))]
     keepTiles(listed)
-    groups.value = reply.fileNodeDTOs.map(({ nodeID, nodeName }) => ({
+    // The files of a report belong to a group that the server doesn't list. Show them with the photos.
+    const photos = findMediaGroup('照片', nodes)?.nodeID
+    const groupOf = ({ node }: Attachment) => (nodes.some(({ nodeID }) => nodeID === node) ? node : photos)
+    groups.value = nodes.map(({ nodeID, nodeName }) => ({
       nodeID,
       nodeName,
-      files: [
-        ...listed.filter((file) => groupOf(file) === nodeID),
-        ...[...pending, ...unlisted].filter(({ node }) => node === nodeID),
-      ],
+      files: [...listed.filter((file) => groupOf(file) === nodeID), ...unlisted.filter(({ node }) => node === nodeID)],
     }))
   }
   const shownFiles = () => groups.value.flatMap((group) => group.files)
-  /** Updates `waiting`. `found`: the files that wait for the shown record, including those that were added here. */
-  function showWaiting(found: (Attachment | PendingAttachment)[]) {
-    const ofOthers = found.filter((file) => !added.some((one) => one === file))
+  /** `found`: the files that wait for the shown record, including those that were added here. */
+  function updateWaiting(found: (Attachment | PendingAttachment)[]) {
+    const foundElsewhere = found.filter((file) => !added.some((one) => one === file))
     for (const file of added)
-      if (takenBySave.has(file) && ofOthers.some((one) => isSameFile(one, file))) postponed.add(file)
-    waiting.value = ofOthers
-      .filter((file) => !added.some((one) => !postponed.has(one) && isSameFile(one, file)))
+      if (file.takenBy && foundElsewhere.some((one) => isSameFile(one, file))) file.takenBy = 'laterUpload'
+    const ownUploads = added.filter(({ takenBy }) => takenBy !== 'laterUpload')
+    waiting.value = foundElsewhere
+      .filter((file) => !ownUploads.some((one) => isSameFile(one, file)))
       .map((file) => {
         const shown = shownFiles().find((one) => isSameFile(one, file))
         if (!('id' in file)) return shown ?? toLocalAttachment(toLocalFile(file), file)
@@ -283,7 +306,7 @@ export function useAttachments(
     // Upload the file even if the phone is too full to keep a copy.
     const copy = await files.keep(file.local!, 'waiting').catch(() => undefined)
     file.kept = copy?.path
-    if (!added.includes(file) || assigned.has(file)) return deletePhoneCopy(file)
+    if (!added.includes(file) || file.isAssigned) return deletePhoneCopy(file)
     onChanged!()
     storeActiveLists()
   }
@@ -318,7 +341,7 @@ export function useAttachments(
       page.toast(isDeleted ? '删除成功！' : '删除失败！', { at: 'top', ms: 2001 })
     if (!file.bussinessGuid) {
       // A save may have assigned the file already. Then only the server can delete it.
-      const mayBeAssigned = !!file.fileKey && (!added.includes(file) || takenBySave.has(file))
+      const mayBeAssigned = !!file.fileKey && (!added.includes(file) || !!file.takenBy)
       if (!mayBeAssigned) return discard(file)
       if (!(await readServerRecord(file))) return showOutcome(false)
     }
@@ -341,7 +364,7 @@ export function useAttachments(
 
   // ---- pending files, as a draft or a list on the phone stores them
   /** Returns the pending files that no save has taken yet. */
-  const pendingFiles = () => toPendingAttachments(added.filter((file) => !takenBySave.has(file)))
+  const pendingFiles = () => toPendingAttachments(added.filter(({ takenBy }) => !takenBy))
   function toPendingAttachments(list: Attachment[]): PendingAttachment[] {
     return list.map(({ node, group, name, ext, fileKey, kept }) => {
       const groupName = groups.value.find(({ nodeID }) => nodeID === node)?.nodeName ?? group

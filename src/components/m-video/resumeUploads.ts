@@ -96,8 +96,7 @@ export async function assignPendingAttachments(
   canAsk = true,
 ): Promise<boolean> {
   const isRetry = !messages
-  // Show no message for each failed file: no page shows the files, and the question after the upload covers them all.
-  const media = useAttachments(undefined, messages ?? { toast: () => {} }, () => {}, isRetry)
+  const media = useAttachments(undefined, messages ?? { toast: () => {} }, isRetry ? 'nobody' : 'anyPage')
   media.resume(pending)
   const isDone = await media.assign([recordKey], { storageKey, canAsk: canAsk && !isRetry })
   if (!isDone && !isRetry) void retryPostponedUploads()
