@@ -23,12 +23,12 @@ import { createUserNotifier } from '@/common/script/sessionExpired'
 import type { Attachment, PendingAttachment } from './attachments'
 import { credentials, toMediaBindingDto } from './mediaServer'
 import {
-  activeLists,
   deleteUnneededPhoneCopies,
   isAttachmentRemoved,
   noteOutcome,
-  activeListWriters,
   newStorageKey,
+  reserveList,
+  storeAtEachChange,
   storePendingAttachments,
 } from './pendingLists'
 
@@ -113,8 +113,8 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
     /** Whether the upload can continue after a restart: each file is on the phone or on the media server. */
     const canContinueLater = () => uploadable().length > 0 && uploadable().every((file) => file.kept || file.fileKey)
     const storeList = () => storePendingAttachments(storageKey, attachments.toPendingAttachments(remaining()))
-    activeListWriters.add(storeList)
-    activeLists.set(storageKey, chosen)
+    const stopStoring = storeAtEachChange(storeList)
+    const releaseList = reserveList(storageKey, chosen)
     void storeList()
     const send = () => sendToRecord(recordKey, uploadable, storageKey)
     const done = await (canAsk
@@ -124,7 +124,7 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
     if (done) listed = listed.filter((file) => !isUploadable(file))
     await storeList()
     await Promise.all(openMessages)
-    activeListWriters.delete(storeList)
+    stopStoring()
     // After a failure, `resumeUploads.ts` continues with the stored list. Its files stay taken, so the next save leaves
     // them out.
     if (!done && !isRetry && !canContinueLater()) {
@@ -133,7 +133,7 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
       for (const file of chosen) file.takenBy = undefined
     }
     // Forms that show these files now read the stored list again, so don't change it after this line.
-    activeLists.delete(storageKey)
+    releaseList()
     return done
   }
 

@@ -27,12 +27,31 @@ export async function countPendingAttachments(): Promise<number> {
   return new Set(lists.flat().map(({ kept: path, fileKey }) => path ?? fileKey)).size
 }
 
-/** The files of each running upload, by the storage key of their list. Only the upload itself changes its list. */
-export const activeLists = shallowReactive(new Map<string, Attachment[]>())
-/** For each running upload, a function that stores its current list. */
-export const activeListWriters = new Set<() => void>()
-export const storeActiveLists = () => activeListWriters.forEach((write) => write())
+// ---- running uploads
+/** The files of each running upload, by the storage key of their list. */
+const activeLists = shallowReactive(new Map<string, Attachment[]>())
+export const isUploading = (storageKey: string) => activeLists.has(storageKey)
+export const isAnyUploadRunning = () => activeLists.size > 0
+/**
+ * Reserves a stored list for an upload, and returns a function that ends this. Meanwhile, only this upload changes the
+ * list on the phone, and forms show `files` in its place.
+ */
+export function reserveList(storageKey: string, files: Attachment[] = []): () => void {
+  activeLists.set(storageKey, files)
+  return () => activeLists.delete(storageKey)
+}
 
+/** For each running upload, a function that stores its current list. */
+const activeListWriters = new Set<() => unknown>()
+/** Calls `storeList` after each change of a file, until the returned function is called. */
+export function storeAtEachChange(storeList: () => unknown): () => void {
+  activeListWriters.add(storeList)
+  return () => activeListWriters.delete(storeList)
+}
+/** Call this after a file was uploaded, copied or removed. */
+export const storeActiveLists = () => activeListWriters.forEach((storeList) => storeList())
+
+// ---- files that an upload leaves out
 /**
  * Files that were removed since the app started: the user has deleted them, or has read that they are too large. A
  * running upload must not assign them to a record.
@@ -56,10 +75,11 @@ export async function removeFromLists(file: PendingAttachment): Promise<void> {
   for (const key of await kept.keys(KEY_PREFIX)) {
     const list = await readPendingAttachments(key)
     const remaining = list.filter((one) => !isAttachmentRemoved(one))
-    if (remaining.length < list.length && !activeLists.has(key)) await storePendingAttachments(key, remaining)
+    if (remaining.length < list.length && !isUploading(key)) await storePendingAttachments(key, remaining)
   }
 }
 
+// ---- the files that wait for a record
 const isListOf = (recordKey: string, key: string) =>
   (key + SAVE_SEPARATOR).startsWith(storageKeyOf(recordKey) + SAVE_SEPARATOR)
 /**
@@ -88,7 +108,10 @@ export async function findWaitingFiles(recordKey: string): Promise<(Attachment |
   )
 }
 
-export const deletePhoneCopy = ({ kept: path }: PendingAttachment) => void (path && files.remove(path))
+// ---- the phone's copies of the files
+export function deletePhoneCopy({ kept: path }: PendingAttachment): void {
+  if (path) void files.remove(path)
+}
 /**
  * Deletes the phone's copies of files that the server has. One save can create several records with the same files, so
  * a copy stays while the list of another record still needs it. `ownKey`: storage key of the list that is finished.

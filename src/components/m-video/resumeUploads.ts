@@ -6,8 +6,10 @@ import { kept } from '@/platform/kept'
 import type { Messages } from '@/platform/types'
 import { useAttachments, type PendingAttachment } from './attachments'
 import {
-  activeLists,
+  isAnyUploadRunning,
+  isUploading,
   readPendingAttachments,
+  reserveList,
   SAVE_SEPARATOR,
   storageKeyOf,
   userKeyPrefix,
@@ -53,12 +55,12 @@ export async function resumeUploads(messages?: Messages): Promise<boolean> {
   const userPrefix = userKeyPrefix()
   const allKeys = await kept.keys(userPrefix)
   // Don't ask the user while another upload is running: that upload asks about its own failures.
-  let canAsk = !activeLists.size
+  let canAsk = !isAnyUploadRunning()
   let isDone = true
   const recordKeyIn = (key: string) => key.slice(userPrefix.length).split(SAVE_SEPARATOR)[0]!
   for (const recordKey of new Set(allKeys.map(recordKeyIn))) {
-    const storageKeys = allKeys.filter((key) => recordKeyIn(key) === recordKey && !activeLists.has(key))
-    for (const key of storageKeys) activeLists.set(key, [])
+    const storageKeys = allKeys.filter((key) => recordKeyIn(key) === recordKey && !isUploading(key))
+    const releaseLists = storageKeys.map((key) => reserveList(key))
     const [first = ''] = storageKeys
     const stored = await mergeLists(storageKeys)
     // Upload nothing if another user has signed in meanwhile.
@@ -69,7 +71,7 @@ export async function resumeUploads(messages?: Messages): Promise<boolean> {
       isDone = false
       canAsk = false
     }
-    for (const key of storageKeys) activeLists.delete(key)
+    for (const releaseList of releaseLists) releaseList()
   }
   return isDone
 }
