@@ -81,24 +81,26 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
    * Assigns the added files to saved records. Also repeats the user's deletions. Returns `false` if a file or a
    * deletion is still pending. If a file is too large, the promise resolves only after the user has read the message
    * about it.
-   *
-   * The files count as taken only in the microtask below. Until then `pendingFiles` still returns them, and a second
-   * call for another record chooses the same files: `getAddBusinessInfoAll` of `mediaDetail.vue` works like this. So
-   * don't await anything before `queueMicrotask`.
    */
   async function assign(recordKeys: string[], options: AssignOptions = {}): Promise<boolean> {
     const { only = () => true, storageKey, canAsk = true } = options
     const chosen = getAdded().filter((file) => !file.takenBy && only(file))
     if (!chosen.length && !deletedGuids.length) return true
-    queueMicrotask(() => {
-      const tooLarge = chosen.filter((file) => file.state === 'refused' && !file.takenBy)
-      for (const file of chosen) file.takenBy ??= 'save'
-      // The record was saved without these files. So far only a toast has said so: now show a message that the user has
-      // to confirm.
-      tooLarge.forEach(showTooLarge)
-    })
+    // A page can call this function once for each saved record: see `getAddBusinessInfoAll` of `mediaDetail.vue`. All
+    // these calls have to choose the same files, so the files count as taken only after the current task. So don't await
+    // anything before this line.
+    queueMicrotask(() => take(chosen))
     const results = recordKeys.map((key) => assignToRecord(key, chosen, storageKey ?? newStorageKey(key), canAsk))
     return (await Promise.all(results)).every(Boolean)
+  }
+
+  /** Notes that a save has taken these files, so that the next save leaves them out. */
+  function take(chosen: Attachment[]) {
+    const tooLarge = chosen.filter((file) => file.state === 'refused' && !file.takenBy)
+    for (const file of chosen) file.takenBy ??= 'save'
+    // The record was saved without these files. So far only a toast has said so: now show a message that the user has to
+    // confirm.
+    tooLarge.forEach(showTooLarge)
   }
 
   /**
@@ -125,11 +127,11 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
     await storeList()
     await Promise.all(openMessages)
     stopStoring()
-    // After a failure, `resumeUploads.ts` continues with the stored list. Its files stay taken, so the next save leaves
-    // them out.
-    if (!done && !isRetry && !canContinueLater()) {
+    // After a failure, `resumeUploads.ts` continues with the stored list, and the next save leaves its files out. If that
+    // is impossible, the next save tries the files again.
+    const isGivenUp = !done && !isRetry && !canContinueLater()
+    if (isGivenUp) {
       await storePendingAttachments(storageKey, [])
-      // Release the files, so that the next save tries them again.
       for (const file of chosen) file.takenBy = undefined
     }
     // Forms that show these files now read the stored list again, so don't change it after this line.
@@ -148,28 +150,33 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
     if (isFinished()) return true
     const uploaded = uploadable().filter(({ fileKey }) => fileKey)
     if (!uploaded.length && !deletedGuids.length) return false
-    const toAssignment = (file: Attachment) => toMediaBindingDto(file.fileKey!, file.node, recordKey)
     const auth = credentials(isRetry)
-    // This call assigns the files to the record.
-    const assignment = await constructionentry.getAddBusinessInfoAll(auth, uploaded.map(toAssignment))
+    const assignments = uploaded.map((file) => toAssignment(file, recordKey))
+    const assignment = await constructionentry.getAddBusinessInfoAll(auth, assignments)
     for (const file of uploaded) noteOutcome(file, assignment.refused)
     // After a failure, nothing is left to do if the user has deleted all files during the request.
     if (!assignment.success) return isFinished()
     for (const file of uploaded) file.isAssigned = true
     await deleteUnneededPhoneCopies(uploaded, storageKey)
+    const update = await constructionentry.getUpdataSaveMedia(auth, toUpdate(uploaded, recordKey))
+    for (const file of uploaded) noteOutcome(file, update.refused)
+    return update.success && uploadable().every((file) => uploaded.includes(file))
+  }
+  const toAssignment = (file: Attachment, recordKey: string) => toMediaBindingDto(file.fileKey!, file.node, recordKey)
+  /**
+   * Returns the body of the call that follows the assignment. It repeats the user's deletions, and lists the files that
+   * the server was still converting after their upload.
+   */
+  function toUpdate(uploaded: Attachment[], recordKey: string) {
     // The user may have deleted a file while the server was assigning it, also in a form that was opened after the save.
     const deletedMeanwhile = uploaded.filter(isAttachmentRemoved)
     const guids = [...deletedGuids, ...deletedMeanwhile.map(({ bussinessGuid }) => bussinessGuid)].filter(Boolean)
-    // This call repeats the user's deletions, and lists the files that the server was still converting after their
-    // upload. Here the media server expects '' in place of `null` as `guid`.
-    const update = await constructionentry.getUpdataSaveMedia(auth, {
+    const converting = uploaded.filter((file) => file.imgBS === 'new' && !deletedMeanwhile.includes(file))
+    return {
       deleteData: [...new Set(guids)].join(','),
-      addData: uploaded
-        .filter((file) => file.imgBS === 'new' && !deletedMeanwhile.includes(file))
-        .map((file) => ({ ...toAssignment(file), guid: '' })),
-    })
-    for (const file of uploaded) noteOutcome(file, update.refused)
-    return update.success && uploadable().every((file) => uploaded.includes(file))
+      // Here the media server expects '' in place of `null` as `guid`.
+      addData: converting.map((file) => ({ ...toAssignment(file, recordKey), guid: '' })),
+    }
   }
 
   return { assign, showTooLarge }
