@@ -47,31 +47,43 @@ async function dropLostFiles(
 }
 
 /**
+ * Continues the uploads of one record. `storageKeys`: the keys of its stored lists. `isSameUser`: whether the user is
+ * still the one who has saved the record. Returns `false` if a file has to be tried again.
+ */
+async function resumeRecord(
+  recordKey: string,
+  storageKeys: string[],
+  { messages, canAsk, isSameUser }: { messages?: Messages; canAsk: boolean; isSameUser: () => boolean },
+): Promise<boolean> {
+  const releaseLists = storageKeys.map((key) => reserveList(key))
+  const [first = ''] = storageKeys
+  const stored = await mergeLists(storageKeys)
+  let pending = isSameUser() ? stored : []
+  // A retry can't tell the user about lost files: the next start of the app does that.
+  if (messages) pending = await dropLostFiles(first, pending, messages)
+  const isDone = !pending.length || (await assignPendingAttachments(pending, recordKey, messages, first, canAsk))
+  for (const releaseList of releaseLists) releaseList()
+  return isDone
+}
+
+/**
  * Continues the uploads that were postponed, or interrupted when the app was closed. If the user postpones the files of
  * one record, the app still tries the files of the other records, but does not ask the user again. Without `messages`,
  * this is a retry in the background. Returns `false` if a file has to be tried again.
  */
 export async function resumeUploads(messages?: Messages): Promise<boolean> {
   const userPrefix = userKeyPrefix()
+  const isSameUser = () => userPrefix === userKeyPrefix()
+  const recordKeyIn = (storageKey: string) => storageKey.slice(userPrefix.length).split(SAVE_SEPARATOR)[0]!
   const allKeys = await kept.keys(userPrefix)
   // Don't ask the user while another upload is running: that upload asks about its own failures.
   let canAsk = !isAnyUploadRunning()
   let isDone = true
-  const recordKeyIn = (key: string) => key.slice(userPrefix.length).split(SAVE_SEPARATOR)[0]!
   for (const recordKey of new Set(allKeys.map(recordKeyIn))) {
     const storageKeys = allKeys.filter((key) => recordKeyIn(key) === recordKey && !isUploading(key))
-    const releaseLists = storageKeys.map((key) => reserveList(key))
-    const [first = ''] = storageKeys
-    const stored = await mergeLists(storageKeys)
-    // Upload nothing if another user has signed in meanwhile.
-    let pending = userPrefix === userKeyPrefix() ? stored : []
-    // A retry can't tell the user about lost files: the next start of the app does that.
-    if (messages) pending = await dropLostFiles(first, pending, messages)
-    if (pending.length && !(await assignPendingAttachments(pending, recordKey, messages, first, canAsk))) {
-      isDone = false
-      canAsk = false
-    }
-    for (const releaseList of releaseLists) releaseList()
+    if (await resumeRecord(recordKey, storageKeys, { messages, canAsk, isSameUser })) continue
+    isDone = false
+    canAsk = false
   }
   return isDone
 }
