@@ -49,29 +49,10 @@ export const SURVEY_MEDIA_TYPE = 'landslip'
 
 /**
  * Returns the path of a file on the phone. If the phone was too full for a copy, returns the media server's key of the
- * file instead.
+ * file instead. The file can be a row of the table (`path`) or a pending attachment (`kept`).
  */
-export const fileLocation = ({ kept, path = kept, fileKey }: Row): string => path || fileKey || ''
+export const fileLocation = ({ path, kept, fileKey }: Row): string => (path ?? kept) || fileKey || ''
 
-/**
- * Assigns files to a record. `rows` are already in the table. `pending` are files that were added online; each of them
- * gets a new row, unless `rows` already has the file.
- */
-export async function assignFilesToRecord(rows: Row[], pending: PendingAttachment[], recordKey: string): Promise<void> {
-  if (!rows.length && !pending.length) return
-  await ensureMediaTable()
-  const knownFiles = rows.map(fileLocation)
-  await database.batch([
-    ...rows.map(({ id }) => ({ sql: 'update mediaTable set unifiedcode = ? where id = ?', values: [recordKey, id] })),
-    ...pending
-      .filter((file) => fileLocation(file) && !knownFiles.includes(fileLocation(file)))
-      .map(({ group = '', name, ext, kept = '', fileKey }) => {
-        const category = MEDIA_CATEGORIES.find((one) => group.includes(one.name)) ?? MEDIA_CATEGORIES[0]!
-        const media = { path: kept, ext, fileName: name, fileKey }
-        return insertMediaStatement(category, recordKey, SURVEY_MEDIA_TYPE, media)
-      }),
-  ])
-}
 /** Converts a table row to a pending attachment of a record on the server. */
 export const toPendingAttachment = (row: Row): PendingAttachment => ({
   node: '',
@@ -81,10 +62,32 @@ export const toPendingAttachment = (row: Row): PendingAttachment => ({
   fileKey: row.fileKey ?? undefined,
   kept: row.path,
 })
+/** The reverse of `toPendingAttachment`: returns the statement that adds the file to the table. */
+function insertPendingStatement({ group = '', name, ext, kept = '', fileKey }: PendingAttachment, recordKey: string) {
+  const category = MEDIA_CATEGORIES.find((one) => group.includes(one.name)) ?? MEDIA_CATEGORIES[0]!
+  return insertMediaStatement(category, recordKey, SURVEY_MEDIA_TYPE, { path: kept, ext, fileName: name, fileKey })
+}
 
+/**
+ * Assigns files to a record. `rows` are already in the table. `pending` are files that were added online; each of them
+ * gets a new row, unless `rows` already has the file.
+ */
+export async function assignFilesToRecord(rows: Row[], pending: PendingAttachment[], recordKey: string): Promise<void> {
+  if (!rows.length && !pending.length) return
+  await ensureMediaTable()
+  // '': neither the phone nor the server has the file.
+  const knownLocations = ['', ...rows.map(fileLocation)]
+  const newFiles = pending.filter((file) => !knownLocations.includes(fileLocation(file)))
+  await database.batch([
+    ...rows.map(({ id }) => ({ sql: 'update mediaTable set unifiedcode = ? where id = ?', values: [recordKey, id] })),
+    ...newFiles.map((file) => insertPendingStatement(file, recordKey)),
+  ])
+}
+
+/** Also returns [] if the phone database can't be read. */
 export async function readMediaRows(recordKey: string): Promise<Row[]> {
   const found = await database.run({ sql: 'select * from mediaTable where unifiedcode = ?', values: [recordKey] })
-  // The read fails if no file was ever added, because the table doesn't exist yet.
+  // The read also fails if no file was ever added, because the table doesn't exist yet.
   return found.ok ? found.rows : []
 }
 
