@@ -106,19 +106,24 @@ async function removeEntry(key: string, { file }: PendingFile): Promise<void> {
 const outbox = createRetrier(async (tries) => {
   if (session.mode !== 'online') return 'done'
   const prefix = keyPrefix()
+  const isSameUser = () => prefix === keyPrefix()
   const keys = await kept.keys(prefix)
   let failedCount = 0
   const lost: StoredFile[] = []
   // Whether the check of an earlier file has timed out. The remaining files are then sent without a check, because each
   // check could take as long.
-  let isHanging = false
+  let hasCheckTimedOut = false
   for (const key of keys) {
     const entry = await kept.get<PendingFile>(key)
-    const signal = AbortSignal.timeout(CHECK_TIMEOUT_MS)
-    // If the check fails, send the file anyway.
-    const isAlreadyUploaded = entry?.tried && !isHanging && (await isUploaded(entry, signal).catch(() => false))
-    isHanging ||= signal.aborted
-    if (!entry || prefix !== keyPrefix()) continue
+    if (!entry) continue
+    let isAlreadyUploaded = false
+    if (entry.tried && !hasCheckTimedOut) {
+      const signal = AbortSignal.timeout(CHECK_TIMEOUT_MS)
+      // If the check fails, send the file anyway.
+      isAlreadyUploaded = await isUploaded(entry, signal).catch(() => false)
+      hasCheckTimedOut = signal.aborted
+    }
+    if (!isSameUser()) continue
     if (!entry.tried) await kept.setShort(key, { ...entry, tried: true })
     const outcome = isAlreadyUploaded ? 'sent' : await send(entry)
     if (outcome === 'failed') {
