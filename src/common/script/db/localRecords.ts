@@ -21,6 +21,7 @@ export const CREATE_LOCAL_EXTRA_SQL =
   'create table if not exists local_extra (tbl text, guid text, json text, primary key (tbl, guid))'
 
 const HAZARD_LIST = tableDefinitions.tbl_hazardbasicinfo_history
+const columnsOf = (table: string): Row => definitionOf(table)?.DTO ?? {}
 
 /** Returns the fields of a record that have a column in a table, without those that are `undefined`. */
 export function pickColumns(columns: Row, record: Row): Row {
@@ -41,7 +42,8 @@ export function toHazardListRow(record: Row, type: string, whole: boolean): Row 
   return whole ? util.diff(HAZARD_LIST.DTO, fields) : pickColumns(HAZARD_LIST.DTO, fields)
 }
 
-function saveExtraStatements(table: string, columns: Row, record: Row, guid: string): Statement[] {
+function saveExtraStatements(table: string, record: Row, guid: string): Statement[] {
+  const columns = columnsOf(table)
   const extra = Object.fromEntries(Object.entries(record).filter(([key]) => !(key in columns) && key !== 'id'))
   if (!Object.keys(extra).length) return []
   return [
@@ -69,7 +71,7 @@ const changedIn = (record: Row, before: Row, always = /^$/): Row =>
  * upload status and the time of the change. Other fields are left out, because the row may have its own values for
  * them.
  */
-const listedChanges = (given: Row, before: Row): Row => changedIn(given, before, /^(ISUPLOAD|DATASTATUS|UPDATETIME)$/)
+const listedChanges = (survey: Row, before: Row): Row => changedIn(survey, before, /^(ISUPLOAD|DATASTATUS|UPDATETIME)$/)
 
 /**
  * Returns statements that replace a hazard point's code (`before`) by its new code in the drawn ranges. Most ranges
@@ -81,53 +83,63 @@ export const rangeCodeStatements = (before: string, code: string): Statement[] =
     values: [code, before],
   }))
 
-/**
- * Returns the statements that save a record, and the key of its row. `loaded`: the stored row, unless the record is
- * new.
- */
-export function saveStatements(table: string, record: Row, loaded?: Row): { guid: string; statements: Statement[] } {
-  const columns: Row = definitionOf(table)?.DTO ?? {}
+/** The statements that save a record, and the key of its row. */
+interface SaveStatements {
+  guid: string
+  statements: Statement[]
+}
+/** `loaded`: the stored row, unless the record is new. */
+export function saveStatements(table: string, record: Row, loaded?: Row): SaveStatements {
   const kind = kindByTable(table)?.name
-  const rec: Row = kind && record.COUNTY ? { ...record, COUNTYCODE: record.COUNTY } : record
-  const given = pickColumns(columns, rec)
+  const whole = kind && record.COUNTY ? { ...record, COUNTYCODE: record.COUNTY } : record
+  return loaded ? changeStatements(table, kind, whole, loaded) : addStatements(table, kind, whole)
+}
 
-  if (loaded) {
-    const guid = toColumnText(loaded.GUID)
-    Object.assign(given, statusAfterEdit(loaded), { GUID: guid })
-    if (kind) Object.assign(given, { UPDATEUSERID: session.userId(), UPDATETIME: timeText() })
-    const statements = [updateStatement(table, given, 'GUID'), ...saveExtraStatements(table, columns, rec, guid)]
-    if (kind && loaded.UNIFIEDCODE) {
-      const listed = toHazardListRow(listedChanges(given, loaded), kind, false)
-      statements.push(updateStatement(HAZARD_LIST.name, listed, 'UNIFIEDCODE', loaded.UNIFIEDCODE))
-      const code = toColumnText(given.UNIFIEDCODE)
-      if (code && code !== loaded.UNIFIEDCODE) statements.push(...rangeCodeStatements(loaded.UNIFIEDCODE, code))
-    }
-    return { guid, statements: [...statements, noteAuthorStatement(guid), deleteFailureStatement(guid)] }
-  }
-
-  const guid = toColumnText(rec.GUID) || NewGuid()
-  Object.assign(given, { GUID: guid, ISUPLOAD: '1', DATASTATUS: '1' })
-  if (kind) Object.assign(given, { CREATORUSERID: session.userId(), CREATORTIME: timeText(), MODIFYTYPE: 'A' })
-  const statements = [
-    insertStatement(table, util.diff(columns, given)),
-    ...saveExtraStatements(table, columns, rec, guid),
-  ]
-  if (kind) {
-    // A point that was downloaded without its survey record already has a row in the list: update this row. Otherwise
-    // insert a row.
-    const code = toColumnText(given.UNIFIEDCODE)
-    const { sql, values } = insertStatement(HAZARD_LIST.name, toHazardListRow(given, kind, true))
-    if (code)
-      statements.push(
-        updateStatement(HAZARD_LIST.name, toHazardListRow(listedChanges(given, {}), kind, false), 'UNIFIEDCODE'),
-      )
-    statements.push({
-      sql: `${sql.replace(/ values \((.*)\)$/, ' select $1')}
-        where not exists (select 1 from ${HAZARD_LIST.name} where UNIFIEDCODE = ? and UNIFIEDCODE <> '')`,
-      values: [...values!, code],
-    })
-  }
+/** `kind`: the kind of hazard, if the table has surveys. */
+function addStatements(table: string, kind: string | undefined, record: Row): SaveStatements {
+  const columns = columnsOf(table)
+  const guid = toColumnText(record.GUID) || NewGuid()
+  const row: Row = { ...pickColumns(columns, record), GUID: guid, ISUPLOAD: '1', DATASTATUS: '1' }
+  if (kind) Object.assign(row, { CREATORUSERID: session.userId(), CREATORTIME: timeText(), MODIFYTYPE: 'A' })
+  const statements = [insertStatement(table, util.diff(columns, row)), ...saveExtraStatements(table, record, guid)]
+  if (kind) statements.push(...listNewSurveyStatements(row, kind))
   return { guid, statements: [...statements, noteAuthorStatement(guid)] }
+}
+/**
+ * Returns the statements for the list of hazard points. A point that was downloaded without its survey already has a row
+ * in the list: update this row. Otherwise insert a row.
+ */
+function listNewSurveyStatements(survey: Row, kind: string): Statement[] {
+  const code = toColumnText(survey.UNIFIEDCODE)
+  const listRow = toHazardListRow(survey, kind, true)
+  const columns = Object.keys(listRow)
+  const insertIfMissing: Statement = {
+    sql: `insert into ${HAZARD_LIST.name} (${columns.join(',')}) select ${columns.map(() => '?').join(',')}
+      where not exists (select 1 from ${HAZARD_LIST.name} where UNIFIEDCODE = ? and UNIFIEDCODE <> '')`,
+    values: [...columns.map((column) => toColumnText(listRow[column])), code],
+  }
+  if (!code) return [insertIfMissing]
+  const changes = toHazardListRow(listedChanges(survey, {}), kind, false)
+  return [updateStatement(HAZARD_LIST.name, changes, 'UNIFIEDCODE'), insertIfMissing]
+}
+
+/** Like `addStatements`, for a record that the phone already has. `loaded`: its row. */
+function changeStatements(table: string, kind: string | undefined, record: Row, loaded: Row): SaveStatements {
+  const guid = toColumnText(loaded.GUID)
+  const row: Row = { ...pickColumns(columnsOf(table), record), ...statusAfterEdit(loaded), GUID: guid }
+  if (kind) Object.assign(row, { UPDATEUSERID: session.userId(), UPDATETIME: timeText() })
+  const statements = [updateStatement(table, row, 'GUID'), ...saveExtraStatements(table, record, guid)]
+  if (kind && loaded.UNIFIEDCODE) {
+    statements.push(updateListStatement(row, loaded, kind))
+    const code = toColumnText(row.UNIFIEDCODE)
+    if (code && code !== loaded.UNIFIEDCODE) statements.push(...rangeCodeStatements(loaded.UNIFIEDCODE, code))
+  }
+  return { guid, statements: [...statements, noteAuthorStatement(guid), deleteFailureStatement(guid)] }
+}
+/** Returns the statement that copies the changes of a survey to the list of hazard points. */
+function updateListStatement(survey: Row, before: Row, kind: string): Statement {
+  const changes = toHazardListRow(listedChanges(survey, before), kind, false)
+  return updateStatement(HAZARD_LIST.name, changes, 'UNIFIEDCODE', before.UNIFIEDCODE)
 }
 
 /**
@@ -158,25 +170,16 @@ const deleteFailureStatement = (guid: string): Statement => ({
  * current time, because the user has changed nothing.
  */
 export function overwriteStatements(table: string, record: Row, before: Row): Statement[] {
-  const columns: Row = definitionOf(table)?.DTO ?? {}
   const kind = kindByTable(table)?.name
-  const given = replaceNulls(util.diff(columns, record))
-  for (const state of ['ISUPLOAD', 'DATASTATUS']) delete given[state]
-  const guid = toColumnText((given.GUID ||= before.GUID))
+  const row = replaceNulls(util.diff(columnsOf(table), record))
+  for (const state of ['ISUPLOAD', 'DATASTATUS']) delete row[state]
+  row.GUID ||= before.GUID
   const statements = [
-    updateStatement(table, given, 'GUID', before.GUID),
+    updateStatement(table, row, 'GUID', before.GUID),
     { sql: 'delete from local_extra where tbl = ? and guid = ?', values: [table.toLowerCase(), before.GUID] },
-    ...saveExtraStatements(table, columns, record, guid),
+    ...saveExtraStatements(table, record, toColumnText(row.GUID)),
   ]
-  if (kind && before.UNIFIEDCODE)
-    statements.push(
-      updateStatement(
-        HAZARD_LIST.name,
-        toHazardListRow(listedChanges(given, before), kind, false),
-        'UNIFIEDCODE',
-        before.UNIFIEDCODE,
-      ),
-    )
+  if (kind && before.UNIFIEDCODE) statements.push(updateListStatement(row, before, kind))
   return statements
 }
 
