@@ -20,15 +20,16 @@ import { bus } from '@/platform/bus'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
 import { secret } from '@/platform/secret'
-import { isStorageFull, storage, STORAGE_FULL_MESSAGE } from '@/platform/storage'
+import { storage } from '@/platform/storage'
 import type { Page, Row } from '@/platform/types'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
-import { hasDictionaries, hasServerDictionaries, storeDictionaries, loadShippedDictionaries } from './dictionary'
+import { hasDictionaries, loadShippedDictionaries } from './dictionary'
+import { createHazardDataFetcher } from './hazardData'
 import { clearUnfinishedInput } from './unfinishedInput'
 import { recentSignIns } from './recentSignIns'
 import { isPublicRoute } from './publicRoutes'
 import { userLog } from './userLog'
-import { toHazardUser, userLogin } from './userLogin'
+import { userLogin } from './userLogin'
 
 /** How long a sign-in waits for the hazard side. A later response is still used. */
 const HAZARD_TIMEOUT_MS = 5000
@@ -113,72 +114,7 @@ function storeUser(user: UserInfo): void {
   if (session.mode === 'online') userLog.setUserInfo(user)
 }
 
-async function fetchHazardUser(account: string): Promise<UserInfo | undefined> {
-  // The access token proves the user's identity to the hazard side. Any other value could be forged.
-  const token = (await userLogin.getTokenMD5('', accessToken()))?.data
-  const userRecord = token && (await userLogin.getinfo(token))?.data
-  if (!userRecord) return undefined
-  return { ...toHazardUser(userRecord, account, token), wkt: userRecord.wkt, areaExtend: userRecord.areaExtend }
-}
-
-// ---- data that is fetched in the background after a sign-in
-/**
- * The run of `fetchHazardData` that is in progress. `storingRecord` ends when the user's hazard data is stored, or did
- * not arrive. `storingHazardData` also includes the name of the region and the dictionaries.
- */
-let pendingFetch: { token: string; storingRecord: Promise<unknown>; storingHazardData: Promise<boolean> } | undefined
-
-function reportStorageFull(error: unknown): false {
-  if (!isStorageFull(error)) throw error
-  messages.toast(STORAGE_FULL_MESSAGE)
-  return false
-}
-
-/**
- * Fetches the user's hazard record, the name of their region and the dictionaries. Resolves with `false` if the hazard
- * record or the dictionaries did not arrive or could not be stored. Calls with the same access token share one run.
- */
-function fetchHazardData(fetchingHazardUser?: Promise<UserInfo | undefined>): Promise<boolean> {
-  const token = accessToken()
-  if (!token) return Promise.resolve(false)
-  if (pendingFetch?.token === token) return pendingFetch.storingHazardData
-  const isSameSession = () => accessToken() === token
-  const storeHazardRecord = async () => {
-    const { token: hazardToken, account } = session.user()
-    const hazardUser = hazardToken ? undefined : await (fetchingHazardUser ?? fetchHazardUser(account))
-    if (hazardUser && isSameSession()) storeUser({ ...session.user(), ...hazardUser })
-  }
-  const storingRecord = storeHazardRecord().catch(reportStorageFull)
-  const storeRegionAndDictionaries = async () => {
-    await storingRecord
-    if (!isSameSession()) return false
-    const { token: hazardToken, xzqhcode, xzqhname } = session.user()
-    if (!hazardToken) return false
-    const [region, dictionaries] = await Promise.all([
-      xzqhcode && !xzqhname ? userLogin.getXZQHName(xzqhcode, hazardToken) : undefined,
-      userLogin.getDataItem(hazardToken),
-    ])
-    if (!isSameSession()) return false
-    const name = region?.data?.[0]?.F_AreaName
-    if (name) storeUser({ ...session.user(), xzqhname: name })
-    return storeDictionaries(dictionaries?.data)
-  }
-  const storingHazardData = storeRegionAndDictionaries()
-    .catch(reportStorageFull)
-    .finally(() => {
-      if (pendingFetch?.storingHazardData === storingHazardData) pendingFetch = undefined
-    })
-  pendingFetch = { token, storingRecord, storingHazardData }
-  return storingHazardData
-}
-
-/**
- * Fetches the hazard data that is still missing after a sign-in. The app doesn't wait for it, and uses the dictionaries
- * of the shipped database meanwhile.
- */
-function fetchHazardDataInBackground(): void {
-  if (!session.user().token || !hasServerDictionaries()) void fetchHazardData()
-}
+const hazardData = createHazardDataFetcher({ accessToken, user: () => session.user(), storeUser })
 
 const isAccessTokenValid = (): boolean => {
   try {
@@ -203,7 +139,7 @@ async function chooseMode(): Promise<void> {
   const settings = settingsReady()
   const online = await withTimeout(START_TIMEOUT_MS, settings)
   setMode(online ? 1 : 2)
-  if (online) return fetchHazardDataInBackground()
+  if (online) return hazardData.fetchInBackground()
   if (!hasDictionaries()) void loadShippedDictionaries()
   const countAtDecision = modeChangeCount
   // If the settings are loaded later, go online, unless the mode was changed meanwhile.
@@ -274,8 +210,8 @@ export const session: Session = {
       if (hash) await recentSignIns.save({ ...reply, ...(isLatestSignIn() && session.user()) }, hash, typedAccount)
     })
     const waitingForPassword = savingPassword && withTimeout(HAZARD_TIMEOUT_MS, savingPassword)
-    const fetchingHazardUser = fetchHazardUser(reply.account)
-    const storingHazardData = fetchHazardData(fetchingHazardUser)
+    const fetchingHazardUser = hazardData.fetchUser(reply.account)
+    const storingHazardData = hazardData.fetchAll(fetchingHazardUser)
     // Copy the sign-in to the local table of users when its password and its hazard data are stored.
     if (savingPassword)
       void Promise.all([savingPassword, storingHazardData])
@@ -334,7 +270,7 @@ export const session: Session = {
     if (!isAccessTokenValid()) return
     // Check the network again only on the home page. An open form stays in the mode in which it was opened.
     if (pages.stack.length === 1 && pages.stack[0]!.route === HOME_ROUTE) await chooseMode()
-    else if (session.mode === 'online') fetchHazardDataInBackground()
+    else if (session.mode === 'online') hazardData.fetchInBackground()
   },
 
   isOpen: () => session.mode === 'offline' || (session.mode === 'online' && !!accessToken()),
@@ -345,7 +281,7 @@ export const session: Session = {
     if (session.mode === mode || session.mode === 'out') return
     setMode(mode === 'online' ? 1 : 2)
     if (mode === 'online') {
-      fetchHazardDataInBackground()
+      hazardData.fetchInBackground()
       bus.emit('onlineSessionStarted')
     } else {
       bus.emit('onlineSessionEnded')
@@ -376,14 +312,14 @@ export const session: Session = {
 
   async waitForHazardUser(timeout = HAZARD_TIMEOUT_MS) {
     if (session.mode !== 'online' || session.user().token) return
-    void fetchHazardData() // sets `pendingFetch` before it returns
-    await withTimeout(timeout, Promise.resolve(pendingFetch?.storingRecord))
+    void hazardData.fetchAll()
+    await withTimeout(timeout, hazardData.waitForUser())
   },
 
   async ensureHazardData() {
     if (session.mode !== 'online') return hasDictionaries()
     if (session.user().token && hasDictionaries()) return true
-    return (await withTimeout(HAZARD_TIMEOUT_MS, fetchHazardData())) ?? false
+    return (await withTimeout(HAZARD_TIMEOUT_MS, hazardData.fetchAll())) ?? false
   },
 
   async signOut(confirmLocalSignOut) {
