@@ -62,15 +62,17 @@ export async function isServerResponding(timeout = SERVER_TIMEOUT_MS): Promise<b
 let pendingQuestion: Promise<boolean> | undefined
 let noQuestionUntil = 0
 
+/** Resolves with whether the session is offline now. */
 async function askToGoOffline(): Promise<boolean> {
   if (await isServerResponding()) return false
   const text = NETWORK_GONE.text + (navigator.serviceWorker?.controller ? '' : NOT_STORED)
-  if (session.mode !== 'online' || (await messages.dialog({ ...NETWORK_GONE, text })) !== 'ok') {
-    noQuestionUntil = Date.now() + ASK_LATER_MS
-    return session.mode === 'offline'
+  const wantsOffline = session.mode === 'online' && (await messages.dialog({ ...NETWORK_GONE, text })) === 'ok'
+  if (wantsOffline) {
+    await session.switchTo('offline')
+    return true
   }
-  await session.switchTo('offline')
-  return true
+  noQuestionUntil = Date.now() + ASK_LATER_MS
+  return session.mode === 'offline'
 }
 
 /**
@@ -106,8 +108,10 @@ export function offerToWorkOfflineUnlessPostponed(): void {
   if (session.mode === 'online' && openPageWorksOffline() && Date.now() > noQuestionUntil) void offerToWorkOffline()
 }
 /** Like `offerToWorkOffline`, but asks only if the open page can be used offline. */
-export const offerToWorkOfflineIfUseful = async () =>
-  (session.mode === 'offline' || openPageWorksOffline()) && (await offerToWorkOffline())
+export async function offerToWorkOfflineIfUseful(): Promise<boolean> {
+  if (session.mode !== 'offline' && !openPageWorksOffline()) return false
+  return offerToWorkOffline()
+}
 
 // ---- going back online
 type PageMessages = Pick<PageActions, 'dialog' | 'loading' | 'push' | 'toast'>
@@ -123,10 +127,9 @@ async function hasChosenOffline(): Promise<boolean> {
 
 /**
  * Asks the user whether to go back online, or to sign in first if the session has expired. Without pending uploads and
- * offline work, goes online without asking. Resolves with `false` if the user must not be asked again until the network
- * is lost the next time.
+ * offline work, goes online without asking. 'answered': don't ask the user again until the network was lost once more.
  */
-async function offerReturn(page: PageMessages): Promise<boolean> {
+async function offerReturn(page: PageMessages): Promise<'answered' | 'mayAskAgain'> {
   const pending = await app.countPending()
   const pendingText = pending ? `\n手机上还有 ${pending} 项数据等待上传。` : ''
   if (!session.canGoOnline()) {
@@ -134,27 +137,27 @@ async function offerReturn(page: PageMessages): Promise<boolean> {
     // The sign-in page opens on top of the open pages, so that the user can go back to them.
     if (answer === 'ok') page.push('pages/login/login')
     if (answer === 'cancel') await rememberStayOffline()
-    return answer === 'dismissed'
+    return answer === 'dismissed' ? 'mayAskAgain' : 'answered'
   }
   if (!pending && !app.hasOfflineWork()) {
     await session.switchTo('online')
-    return true
+    return 'mayAskAgain'
   }
   const toUpload = pending > 0 && pages.stack.at(-1)?.route !== UPLOAD_PAGE
   const buttonTexts = toUpload ? { ok: '去上传', other: NETWORK_BACK.ok } : {}
   const answer = await page.dialog({ ...NETWORK_BACK, text: NETWORK_BACK.text + pendingText, ...buttonTexts })
   if (answer === 'ok' || answer === 'other') await session.switchTo('online')
   if (answer === 'ok' && toUpload) page.push(UPLOAD_PAGE)
-  if (answer === 'cancel') await rememberStayOffline()
-  return answer !== 'cancel'
+  if (answer !== 'cancel') return 'mayAskAgain'
+  await rememberStayOffline()
+  return 'answered'
 }
 
-/**
- * The question or connection attempt in progress. There is only one at a time. Resolves with whether the user has seen
- * a question or a message.
- */
-let pendingReturn: Promise<boolean> | undefined
-const startReturn = (attempt: () => Promise<boolean>) =>
+/** 'seen': the user has seen a question or a message. */
+type ReturnAttempt = 'seen' | 'silent'
+/** The question or connection attempt in progress. There is only one at a time. */
+let pendingReturn: Promise<ReturnAttempt> | undefined
+const startReturn = (attempt: () => Promise<ReturnAttempt>) =>
   (pendingReturn = attempt().finally(() => (pendingReturn = undefined)))
 
 /**
@@ -163,26 +166,28 @@ const startReturn = (attempt: () => Promise<boolean>) =>
  */
 let userWantsOnline = false
 
+/** Goes online if the server responds and the user is still signed in. Otherwise tells the user. */
+async function connect(page: PageMessages): Promise<ReturnAttempt> {
+  if (!(await isServerResponding(REQUESTED_TIMEOUT_MS))) page.toast(NETWORK_ERROR_MESSAGE)
+  else if (!session.canGoOnline()) await offerReturn(page)
+  else {
+    await session.switchTo('online')
+    // After an offline sign-in, the hazard side has not identified the user yet. Wait until it has.
+    await session.waitForHazardUser(REQUESTED_TIMEOUT_MS)
+  }
+  return 'seen'
+}
 /**
  * Goes online because the user has asked for it, and shows a message if that fails. Resolves with whether the session
  * is online.
  */
 export async function goOnline(page: PageMessages): Promise<boolean> {
-  const attempt = async () => {
-    if (!(await isServerResponding(REQUESTED_TIMEOUT_MS))) page.toast(NETWORK_ERROR_MESSAGE)
-    else if (session.canGoOnline()) {
-      await session.switchTo('online')
-      // After an offline sign-in, the hazard side has not identified the user yet. Wait until it has.
-      await session.waitForHazardUser(REQUESTED_TIMEOUT_MS)
-    } else await offerReturn(page)
-    return true
-  }
   const isOnline = () => session.mode === 'online'
   if (isOnline()) return true
   const hideLoading = page.loading('正在连接服务器...')
   userWantsOnline = true
   try {
-    if (!(await pendingReturn)) await startReturn(attempt)
+    if ((await pendingReturn) !== 'seen') await startReturn(() => connect(page))
   } finally {
     userWantsOnline = false
     hideLoading()
@@ -206,15 +211,16 @@ export function watchNetwork(context: AppContext): void {
   })
   // The sign-in page emits this event when the user chooses to stay offline.
   bus.on('staysOffline', () => void rememberStayOffline())
-  async function offerReturnIfOnline(): Promise<boolean> {
-    if (!(await isServerResponding())) resetAnswer()
-    else if (!hasAnswered && !userWantsOnline && !(await hasChosenOffline())) {
-      // Don't interrupt a user who is typing.
-      if (isTyping() || session.mode !== 'offline' || isSigningIn()) return false
-      hasAnswered = !(await offerReturn({ ...messages, push: pages.push }))
-      return true
+  async function offerReturnIfOnline(): Promise<ReturnAttempt> {
+    if (!(await isServerResponding())) {
+      resetAnswer()
+      return 'silent'
     }
-    return false
+    if (hasAnswered || userWantsOnline || (await hasChosenOffline())) return 'silent'
+    // Don't interrupt a user who is typing.
+    if (isTyping() || session.mode !== 'offline' || isSigningIn()) return 'silent'
+    hasAnswered = (await offerReturn({ ...messages, push: pages.push })) === 'answered'
+    return 'seen'
   }
   function check() {
     // In the background, the app may miss that the network is lost again. Forget the answer, so that the app asks
