@@ -63,7 +63,7 @@ const isCurrentToken = (token?: string): token is string =>
 const CHECK_TIMEOUT_MS = 10_000
 
 /** Asks the hazard side whether the session has expired. If it has, ends the session and resolves with `true`. */
-async function checkHazardSession(token: string): Promise<boolean> {
+async function askAndEndExpiredSession(token: string): Promise<boolean> {
   const url = `${systemConfig.baseUrl}/api/UserApi/GetLoginUserInfo`
   const header = headersFor.GET({ token })
   const reply = await http.request({ url, method: 'GET', header, timeout: CHECK_TIMEOUT_MS, quiet: true })
@@ -77,20 +77,21 @@ async function checkHazardSession(token: string): Promise<boolean> {
 let pendingCheck: Promise<boolean> | undefined
 
 /**
- * Resolves with whether the session has expired. Status 401 alone doesn't prove this, because the hazard back-end also
- * sends it when the user lacks a permission.
+ * If the hazard side has refused a call because the session has expired, ends the session and resolves with `true`.
+ * Status 401 alone doesn't prove this, because the hazard back-end also sends it when the user lacks a permission.
  */
-async function isHazardSessionExpired({ statusCode }: Reply, { header }: HttpRequest): Promise<boolean> {
+async function endExpiredHazardSession({ statusCode }: Reply, { header }: HttpRequest): Promise<boolean> {
   const token = header?.Authorization
   if (statusCode !== 401 || !isCurrentToken(token)) return false
-  return (pendingCheck ??= checkHazardSession(token).finally(() => (pendingCheck = undefined)))
+  return (pendingCheck ??= askAndEndExpiredSession(token).finally(() => (pendingCheck = undefined)))
 }
 
-function endSession(how: keyof typeof SESSION_TEXTS, sentBy?: string): void {
+/** `sentToken`: the header `Token` of the refused call. */
+function endSession(reason: keyof typeof SESSION_TEXTS, sentToken?: string): void {
   const token = storage.get('access_token')
-  // Ignore a late response to a call of the previous session.
-  if (token && sentBy?.trim() && !sentBy.endsWith(` ${token}`)) return
-  messages.toast(SESSION_TEXTS[how], { at: 'centre', ms: 2000 })
+  const isOfPreviousSession = token && sentToken?.trim() && !sentToken.endsWith(` ${token}`)
+  if (isOfPreviousSession) return
+  messages.toast(SESSION_TEXTS[reason], { at: 'centre', ms: 2000 })
   // Clear the token. Otherwise the sign-in page would use it to sign in, fail here again, and repeat this for ever.
   storage.set('access_token', '')
   // Don't open the sign-in page on top of another sign-in page or of the registration.
@@ -153,12 +154,14 @@ export class requestClient {
     const response = await http.request({ ...sent })
     if (!response) return undefined
     const reply = this.after({ ...response, config: sent })
-    const expired = sessionEndReason(reply.data)
+    const endReason = sessionEndReason(reply.data)
     // The user has not started a quiet call. Let their own next call end the session, so that it interrupts no input.
-    if (sent.quiet) return expired ? undefined : reply
-    if (expired) endSession(expired, sent.header?.Token)
-    else if (!(await isHazardSessionExpired(reply, sent))) return reply
-    return undefined
+    if (sent.quiet) return endReason ? undefined : reply
+    if (endReason) {
+      endSession(endReason, sent.header?.Token)
+      return undefined
+    }
+    return (await endExpiredHazardSession(reply, sent)) ? undefined : reply
   }
 
   get(url: string, data?: unknown, credentials: Credentials = {}): Promise<Reply | undefined> {
@@ -217,32 +220,49 @@ export class apiRequest {
 }
 
 // ---- endpoints
-function addressOf<A extends unknown[], R>(e: Endpoint<A, R>, a: A): string {
-  const path = typeof e.path === 'string' ? e.path : e.path(...a)
-  const query = (e.query?.(...a) ?? []).map(([name, value]) => encodeFields({ [name]: value ?? '' })).join('&')
-  const url = query ? path + (path.includes('?') ? '&' : '?') + query : path
-  return e.server === 'media' ? systemConfig.mediaUrl + url : url
+function addressOf<A extends unknown[], R>({ path, query, server }: Endpoint<A, R>, args: A): string {
+  const pathText = typeof path === 'string' ? path : path(...args)
+  const fields = query?.(...args) ?? []
+  const queryText = fields.map(([name, value]) => encodeFields({ [name]: value ?? '' })).join('&')
+  const separator = pathText.includes('?') ? '&' : '?'
+  const url = queryText ? pathText + separator + queryText : pathText
+  return server === 'media' ? systemConfig.mediaUrl + url : url
 }
 
 /** Returns a function that sends one server call. This function never rejects. */
-export function endpoint<A extends unknown[], R>(e: Endpoint<A, R>): (...a: A) => Promise<R> {
-  const read = (r: Reply | undefined, a: A) => e.reply(r && { ...r, data: convertTimes(r.data) }, ...a)
-  return async (...a) => {
-    if (!(await settingsReady())) return read(undefined, a)
-    const url = addressOf(e, a)
-    const data = e.data?.(...a)
-    const credentials = e.credentials(...a) ?? {}
-    if (e.skipSessionCheck) {
+export function endpoint<A extends unknown[], R>(call: Endpoint<A, R>): (...args: A) => Promise<R> {
+  const read = (reply: Reply | undefined, args: A) =>
+    call.reply(reply && { ...reply, data: convertTimes(reply.data) }, ...args)
+  return async (...args) => {
+    if (!(await settingsReady())) return read(undefined, args)
+    const url = addressOf(call, args)
+    const data = call.data?.(...args)
+    const credentials = call.credentials(...args) ?? {}
+    if (call.skipSessionCheck) {
       const header = { Authorization: credentials.token ?? '' }
       const absolute = requestClient.posUrl(url) ? url : systemConfig.baseUrl + url
-      return read(await http.request({ url: absolute, method: e.method, data, header }), a)
+      return read(await http.request({ url: absolute, method: call.method, data, header }), args)
     }
-    const send = { GET: apiRequest.get, POST: apiRequest.post, DELETE: apiRequest.delete }[e.method]
-    return read(await send(url, data, credentials, e.form), a)
+    const send = { GET: apiRequest.get, POST: apiRequest.post, DELETE: apiRequest.delete }[call.method]
+    return read(await send(url, data, credentials, call.form), args)
   }
 }
 
-// ---- readers: turn a response into the result of a call
+/*
+ * ---- readers: turn a response into the result of a call
+ *
+ *   reader               status 200                another status            no response
+ *   responseBody         the body                  the body                  undefined
+ *   responseBody200      the body                  undefined                 undefined
+ *   toSuccessWithData    success, data             undefined                 undefined
+ *   toSuccessReply       success, data, headers    undefined                 undefined
+ *   toResultOrEmpty      success, data             no success, data is {}    no success, data is {}
+ *   toCallResult         success, data             refused, data is {}       no success, data is {}
+ *   toResultWithMessage  success, data, message    data, message             message
+ *   bodyOrRefusal        the body                  the body                  a body that looks like a refusal
+ *
+ * If the server behind a gateway has failed, `responseBody` returns `undefined`, and `toCallResult` is not `refused`.
+ */
 /* eslint-disable @typescript-eslint/no-explicit-any -- the servers define the bodies */
 /**
  * Whether the response comes from a gateway, because the server behind the gateway has failed. Such a response is a web
@@ -379,14 +399,11 @@ export const toRefusedList = (reply: unknown): Refusal | undefined =>
 export const readPage = <T>(reply: HazardResult<HazardPage<T>> | undefined): ListResult<T> | undefined =>
   reply?.Success ? { rows: reply.Result?.rows ?? [], total: reply.Result?.records ?? 0 } : toRefusedList(reply)
 /** Like `readPage`, but for results of the form `{ success, data }`. */
-export const readWrappedPage = <T>({
-  success,
-  data,
-}: {
-  success: boolean
-  data: Partial<HazardResult<HazardPage<T>>>
-}) =>
-  success && (data.Success ?? data.Result) ? readPage({ Success: true, Result: data.Result! }) : toRefusedList(data)
+export function readWrappedPage<T>({ success, data }: ResultOrEmpty<HazardPage<T>>) {
+  // Some responses have no field `Success`.
+  const isPage = success && (data.Success ?? data.Result)
+  return isPage ? readPage({ Success: true, Result: data.Result! }) : toRefusedList(data)
+}
 /** Reads a hazard list that the server sends as a whole. */
 export const readWholeList = <T>(reply: HazardResult<T[]> | undefined): ListResult<T> | undefined =>
   reply?.Success ? { rows: reply.Result ?? [], total: reply.Result?.length ?? 0 } : toRefusedList(reply)
