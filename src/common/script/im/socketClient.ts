@@ -60,23 +60,21 @@ export function createSocketClient({
     reply: responseBody200,
   })
 
-  let socket: WebSocket | undefined
+  // ---- the session: it lasts from `login` to `logout`, over several connections
   let identity: { userId: string; userSig: string } | undefined
   let ended = false
+  const isSignedIn = () => !ended && !!identity
   /**
    * Time of the latest message. After a lost connection, the service sends all messages since this time. `knownIds`
    * filters out those that the client already has.
    */
   let since = 0
   const knownIds = new Set<string>()
-  let failures = 0
-  let retryTimer: ReturnType<typeof setTimeout> | undefined
-  let callCount = 0
-  const pendingCalls = new Map<number, (answer: ImResult<never>) => void>()
   const messageListeners: ((m: MessagesReceived) => void)[] = []
   const kickedListeners: (() => void)[] = []
   const connectionListeners: ((isConnected: boolean) => void)[] = []
 
+  // ---- received messages
   let batch: ImMessage[] = []
   let batchTimer: ReturnType<typeof setTimeout> | undefined
   function deliver() {
@@ -103,11 +101,22 @@ export function createSocketClient({
         batch.push(message)
       }
       batchTimer ??= setTimeout(deliver, BATCH_MS)
-    } else if (received.event === 'kicked') {
-      logout()
-      kickedListeners.forEach((f) => f())
-    }
+    } else if (received.event === 'kicked') endSession()
   }
+  /** Ends the session because the service has ended it. */
+  function endSession() {
+    logout()
+    kickedListeners.forEach((f) => f())
+  }
+
+  // ---- the connection
+  let socket: WebSocket | undefined
+  const isConnected = () => socket?.readyState === WebSocket.OPEN
+  let callCount = 0
+  const pendingCalls = new Map<number, (answer: ImResult<never>) => void>()
+  /** Number of connections that were lost since the last sign-in. */
+  let failures = 0
+  let retryTimer: ReturnType<typeof setTimeout> | undefined
 
   /**
    * Closes a connection. Calls that still wait for a response end with `NO_RESPONSE`. Unless the session has ended, a
@@ -118,9 +127,11 @@ export function createSocketClient({
     socket = undefined
     closing.close()
     for (const answer of [...pendingCalls.values()]) answer(NO_RESPONSE)
-    if (ended || !identity) return
+    if (!isSignedIn()) return
     connectionListeners.forEach((f) => f(false))
-    retryTimer = setTimeout(() => void signIn(), RETRY_SECONDS[Math.min(failures++, RETRY_SECONDS.length - 1)]! * 1000)
+    const pause = RETRY_SECONDS[Math.min(failures, RETRY_SECONDS.length - 1)]!
+    failures++
+    retryTimer = setTimeout(() => void signIn(), pause * 1000)
   }
 
   function connect(): Promise<boolean> {
@@ -159,30 +170,31 @@ export function createSocketClient({
   }
 
   let signingIn: Promise<ImResult> | undefined
-  function signIn(): Promise<ImResult> {
-    return (signingIn ??= (async () => {
-      // Stop if the user has signed out while the signature was requested.
-      if (ended || (socket?.readyState !== WebSocket.OPEN && !(await connect()))) return NO_RESPONSE
-      const answer = await ask<{ time?: number } | null>('login', { ...identity, since: since || undefined })
-      if (answer.ok) {
-        failures = 0
-        // For the first value of `since`, use the service's clock: the phone's clock may be wrong by minutes.
-        since ||= answer.data?.time ?? Math.floor(Date.now() / 1000)
-        connectionListeners.forEach((f) => f(true))
-      } else if (since && !answer.noResponse) {
-        // The service refuses a signature that it has accepted before: the signature has expired. End this session; the
-        // next session requests a new signature.
-        logout()
-        kickedListeners.forEach((f) => f())
-      }
+  /** Connects if necessary, and signs in. Simultaneous calls share one sign-in. */
+  const signIn = (): Promise<ImResult> => (signingIn ??= connectAndSignIn().finally(() => (signingIn = undefined)))
+  async function connectAndSignIn(): Promise<ImResult> {
+    // The user may have signed out while the signature was requested.
+    if (ended) return NO_RESPONSE
+    if (!isConnected() && !(await connect())) return NO_RESPONSE
+    const answer = await ask<{ time?: number } | null>('login', { ...identity, since: since || undefined })
+    if (answer.ok) {
+      failures = 0
+      // For the first value of `since`, use the service's clock: the phone's clock may be wrong by minutes.
+      since ||= answer.data?.time ?? Math.floor(Date.now() / 1000)
+      connectionListeners.forEach((f) => f(true))
       return answer
-    })().finally(() => (signingIn = undefined)))
+    }
+    // If the service refuses a signature that it has accepted before, the signature has expired. The next session
+    // requests a new one.
+    const hasExpired = since > 0 && !answer.noResponse
+    if (hasExpired) endSession()
+    return answer
   }
 
   /** Sends an operation to the service. If the connection is lost, this connects and signs in again first. */
   async function call<T>(name: string, args: object): Promise<ImResult<T>> {
-    if (ended || !identity) return { ok: false, message: '会商服务未登录' }
-    if (socket?.readyState !== WebSocket.OPEN || signingIn) {
+    if (!isSignedIn()) return { ok: false, message: '会商服务未登录' }
+    if (!isConnected() || signingIn) {
       const signedIn = await signIn()
       if (!signedIn.ok) return signedIn
     }
@@ -194,8 +206,8 @@ export function createSocketClient({
    * reconnects immediately.
    */
   function checkConnection() {
-    if (ended || !identity || signingIn || document.hidden) return
-    if (socket?.readyState === WebSocket.OPEN) void ask('ping', {}, PING_TIMEOUT_MS)
+    if (!isSignedIn() || signingIn || document.hidden) return
+    if (isConnected()) void ask('ping', {}, PING_TIMEOUT_MS)
     else void signIn()
   }
   const onOffline = () => closeConnection(socket)
