@@ -56,50 +56,68 @@ interface KeepInputOptions {
    */
   isNote?: boolean
 }
+type Fields = { [name: string]: { value: unknown } }
+const valuesOf = (fields: Fields): Row =>
+  Object.fromEntries(Object.entries(fields).map(([name, { value }]) => [name, value]))
+function restore(fields: Fields, stored: Row): void {
+  for (const name in fields) if (name in stored) fields[name]!.value = stored[name]
+}
+
 /**
  * Restores input after the phone has closed the app: on the same page, or on the next page with the same route and
  * query. If the user leaves the page, the input is cleared, unless `stays` returns `true`. Don't use this for
  * passwords.
  */
-export function keepInput(
-  fields: { [name: string]: { value: unknown } },
-  { stays = () => false, isNote = false }: KeepInputOptions = {},
-) {
+export function keepInput(fields: Fields, options: KeepInputOptions = {}) {
   const page = usePage()
-  const restore = (stored: Row) => {
-    for (const name in fields) if (name in stored) fields[name]!.value = stored[name]
-  }
-  const values = () => Object.fromEntries(Object.entries(fields).map(([name, { value }]) => [name, value]))
   const { typed: storedInPage, ...query } = page.query
-  restore(parseRecord(storedInPage) ?? {})
-  onAppHidden(() => page.remember({ typed: values() }))
+  restore(fields, parseRecord(storedInPage) ?? {})
+  onAppHidden(() => page.remember({ typed: valuesOf(fields) }))
   // On pages that open without a sign-in, store nothing in `kept`, because the next person at this phone may be another
   // user.
   if (isPublicRoute(page.ref.route)) return undefined
+  return keepInStore(page, keyPrefixOf(page.ref.route) + JSON.stringify(query), fields, options)
+}
 
-  const key = keyPrefixOf(page.ref.route) + JSON.stringify(query)
-  const writer = createAutosave(key, values, () => (isNote ? kept.setSpare(key, values()) : warnStorageFull(page)))
-  // Also restore the input that `kept` has stored while the user typed. The input in the page's query may be older,
-  // because it is written only when the user switches to another app.
+/** Stores the input in `kept` while the user types, and restores it from there. */
+function keepInStore(page: Page, key: string, fields: Fields, { stays = () => false, isNote }: KeepInputOptions) {
+  const values = () => valuesOf(fields)
+  const onWriteFailed = () => (isNote ? kept.setSpare(key, values()) : warnStorageFull(page))
+  const writer = createAutosave(key, values, onWriteFailed)
+
+  // ---- restoring
+  // The input in the page's query may be older than the one in `kept`, because it is written only when the user switches
+  // to another app. So restore both, but don't overwrite what the user has typed meanwhile.
   const initialValues = JSON.stringify(values())
-  let isReady = false
+  /** Whether the stored input was read. Until then, nothing may overwrite it. */
+  let isRead = false
   const restored = kept.get<Row>(key).then((stored) => {
     const isUnchanged = JSON.stringify(values()) === initialValues
-    if (stored && isUnchanged) restore(stored)
-    isReady = true
+    if (stored && isUnchanged) restore(fields, stored)
+    isRead = true
     if (!isUnchanged) writer.scheduleWrite()
   })
-  watch(values, () => isReady && writer.scheduleWrite(), { deep: true })
-  onAppHidden(() => isReady && writer.writeNow())
+
+  // ---- storing
+  watch(values, () => isRead && writer.scheduleWrite(), { deep: true })
+  onAppHidden(() => isRead && writer.writeNow())
   // If the user signs out in another window, the stored input is cleared and this window reloads. Pass the input on to
   // the reloaded page.
-  page.bus.on('changedHands', () => void (isReady && keepInputForReload(key, values())))
+  page.bus.on('changedHands', () => {
+    if (isRead) keepInputForReload(key, values())
+  })
+
+  // ---- leaving the page
   // When the user signs in again, the open pages close. Keep their input for the next page with the same route. When
   // they close, `isSigningIn` is still `true`, because the watch below updates it later.
   let isSigningIn = false
   watch(isSignInOpen, (isOpen) => (isSigningIn = isOpen), { immediate: true })
-  // The input also stays when a link from another app has closed the page (`byAddress`).
-  page.onUnload((byAddress) => void (isSigningIn || byAddress || stays() ? writer.writeNow() : writer.removeForGood()))
+  page.onUnload((byAddress) => {
+    // The input also stays when a link from another app has closed the page (`byAddress`).
+    if (isSigningIn || byAddress || stays()) void writer.writeNow()
+    else void writer.removeForGood()
+  })
+
   return {
     /** Resolves when the stored input has been restored. */
     restored,
