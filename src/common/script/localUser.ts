@@ -26,10 +26,7 @@ interface StoredUser {
    */
   more: Row & { names?: string[] }
 }
-const isUser =
-  ({ user_id }: Row) =>
-  ({ more }: StoredUser) =>
-    !!user_id && String(more.user_id) === String(user_id)
+const hasId = ({ more }: StoredUser, user_id: unknown): boolean => !!user_id && String(more.user_id) === String(user_id)
 
 /** Users in the local table. `undefined`: the table can't be read. */
 async function usersInTable(): Promise<StoredUser[] | undefined> {
@@ -62,9 +59,10 @@ function toStoredUser({ user, userpwd, typed }: RecentSignIn, before: StoredUser
 async function allUsers(): Promise<StoredUser[] | undefined> {
   const [recent, before] = await Promise.all([recentSignIns.all(), usersInTable()])
   if (!before) return recent.length ? recent.map((signIn) => toStoredUser(signIn)) : undefined
-  const isRecent = (storedUser: StoredUser) => recent.some(({ user }) => isUser(user)(storedUser))
+  const rowsOf = ({ user }: RecentSignIn) => before.filter((storedUser) => hasId(storedUser, user.user_id))
+  const isRecent = (storedUser: StoredUser) => recent.some(({ user }) => hasId(storedUser, user.user_id))
   return [
-    ...recent.map((signIn) => toStoredUser(signIn, before.filter(isUser(signIn.user)))),
+    ...recent.map((signIn) => toStoredUser(signIn, rowsOf(signIn))),
     ...before.filter((storedUser) => !isRecent(storedUser)),
   ]
 }
@@ -73,7 +71,8 @@ async function allUsers(): Promise<StoredUser[] | undefined> {
  * Returns the hazard fields that the phone has stored for a user. A new sign-in uses them if the hazard side is down.
  */
 export async function readStoredHazardFields(user_id: unknown): Promise<Row> {
-  return pickUserFields((await allUsers())?.find(isUser({ user_id }))?.more ?? {}, HAZARD_USER_FIELDS)
+  const found = (await allUsers())?.find((storedUser) => hasId(storedUser, user_id))
+  return pickUserFields(found?.more ?? {}, HAZARD_USER_FIELDS)
 }
 
 /**
@@ -81,9 +80,7 @@ export async function readStoredHazardFields(user_id: unknown): Promise<Row> {
  * user counts. `undefined`: the table can't be read.
  */
 export async function hasStoredPassword(user_id?: unknown): Promise<boolean | undefined> {
-  return (await allUsers())?.some(
-    (storedUser) => !!storedUser.row.userpwd && (!user_id || isUser({ user_id })(storedUser)),
-  )
+  return (await allUsers())?.some((storedUser) => !!storedUser.row.userpwd && (!user_id || hasId(storedUser, user_id)))
 }
 
 /**
@@ -107,7 +104,7 @@ export async function replacePassword(account: string, newHash = ''): Promise<vo
  */
 export async function copyRecentSignInsToTable(): Promise<void> {
   for (const signIn of await recentSignIns.all()) {
-    const before = (await usersInTable())?.filter(isUser(signIn.user))
+    const before = (await usersInTable())?.filter((storedUser) => hasId(storedUser, signIn.user.user_id))
     if (!before) return
     const { row, more } = toStoredUser(signIn, before)
     const oldIds = [...before.map((user) => user.row.userID), row.userID]
@@ -123,15 +120,20 @@ export async function copyRecentSignInsToTable(): Promise<void> {
   }
 }
 
-async function match(users: StoredUser[], typedName: string, password: string): Promise<UserInfo | undefined> {
-  for (const { row, more } of users) {
-    const { names = [], ...userFields } = more
-    if (![row.useraccount, userFields.account, userFields.phone, ...names].includes(typedName)) continue
-    const { userpwd, ...tableFields } = row
-    if (!(await passwordMatches(password, userpwd))) continue
-    const { useraccount, username } = tableFields
-    const shown = { account: userFields.account || useraccount, user_name: userFields.user_name || username }
-    return { ...userFields, ...tableFields, ...shown, RealName: username, userName: shown.account }
+/** Returns the fields that the session needs. If both parts of the stored user have a field, the row has priority. */
+function toUserInfo({ row, more }: StoredUser): UserInfo {
+  const account = more.account || row.useraccount
+  const user_name = more.user_name || row.username
+  const user: UserInfo = { ...more, ...row, account, userName: account, user_name, RealName: row.username }
+  delete user.names
+  delete user.userpwd
+  return user
+}
+async function findMatch(users: StoredUser[], typedName: string, password: string): Promise<UserInfo | undefined> {
+  for (const storedUser of users) {
+    const { row, more } = storedUser
+    const names = [row.useraccount, more.account, more.phone, ...(more.names ?? [])]
+    if (names.includes(typedName) && (await passwordMatches(password, row.userpwd))) return toUserInfo(storedUser)
   }
   return undefined
 }
@@ -140,8 +142,8 @@ async function match(users: StoredUser[], typedName: string, password: string): 
 export async function findLocalUser(typedName: string, password: string): Promise<UserInfo | undefined> {
   const all = allUsers()
   const found = await withTimeout(TABLE_TIMEOUT_MS, all)
-  if (found) return match(found, typedName, password)
+  if (found) return findMatch(found, typedName, password)
   // Search the recent sign-ins first: the phone database may still be downloading, so the table can't be read yet.
   const recent = (await recentSignIns.all()).map((signIn) => toStoredUser(signIn))
-  return (await match(recent, typedName, password)) ?? match((await all) ?? [], typedName, password)
+  return (await findMatch(recent, typedName, password)) ?? findMatch((await all) ?? [], typedName, password)
 }
