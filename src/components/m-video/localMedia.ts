@@ -33,6 +33,10 @@ export interface NewMedia {
   fileName: string
   fileKey?: string
 }
+/**
+ * Returns the statement that adds a file to a record, unless the record already has it: two forms can open the same
+ * record at the same time, and each of them adds the files of its draft.
+ */
 export const insertMediaStatement = (
   { name, typeCode }: (typeof MEDIA_CATEGORIES)[number],
   recordKey: string,
@@ -40,7 +44,9 @@ export const insertMediaStatement = (
   { path, ext, fileName, fileKey }: NewMedia,
 ): Statement => ({
   sql: `insert into mediaTable (name, path, unifiedcode, type, time, typeCode, ext, fileName, fileKey)
-    values (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    select ?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9
+    where not exists (select 1 from mediaTable where unifiedcode = ?3 and sent is null
+      and coalesce(nullif(path, ''), fileKey) = coalesce(nullif(?2, ''), ?9))`,
   values: [name, path, recordKey, type, timeText(), typeCode, ext, fileName, fileKey ?? null],
 })
 
