@@ -31,20 +31,25 @@ interface UnsavedNewPoint {
   record?: Patrol
 }
 
-/** Whether `patrol` is the patrol that reports `newPoint`. The third parameter is the declaration of `patrol`. */
-function isReportedBy(
-  newPoint: UnsavedNewPoint,
-  patrol: Patrol,
-  { UNIFIEDCODE, DISASTERUNITNAME }: Declaration,
-): boolean {
+/** Whether `patrol` is the patrol that reports `newPoint`. `declaration`: of `patrol`. */
+function isReportedBy(newPoint: UnsavedNewPoint, patrol: Patrol, declaration: Declaration): boolean {
   if (newPoint.XC_RECORDGUID) return newPoint.XC_RECORDGUID === patrol.GUID
   if (newPoint.record?.GUID === patrol.GUID) return true
   // If a save got no response, the server may have given the patrol another key. Then look for a request that sent this
   // declaration. Both the code and the name must match: if a new point never reached the server, another new point can
   // get the same code.
+  const { UNIFIEDCODE, DISASTERUNITNAME } = declaration
+  if (!UNIFIEDCODE) return false
   const hasSentDeclaration = ({ data }: UnconfirmedRequest) =>
     data.UNIFIEDCODE === UNIFIEDCODE && data.DISASTERUNITNAME === DISASTERUNITNAME
-  return !!UNIFIEDCODE && newPoint.drafts.some(({ draft }) => draft.achieved?.tries.some(hasSentDeclaration))
+  return newPoint.drafts.some(({ draft }) => draft.achieved?.tries.some(hasSentDeclaration))
+}
+/** Reads a new point with its drafts. `storageKey`: of the progress of its patrol. */
+async function readNewPoint(storageKey: string): Promise<UnsavedNewPoint> {
+  const draftKey = storageKey.slice(progressKeyPrefix().length)
+  const drafts = await findPageDrafts(draftKey)
+  const { XC_RECORDGUID, record } = (await kept.get<Partial<UnsavedNewPoint>>(storageKey)) ?? {}
+  return { draftKey, drafts, XC_RECORDGUID, record }
 }
 /**
  * Finds the drafts of the new point that this patrol reports. `declaration`: of the patrol, or another record with the
@@ -55,15 +60,8 @@ export async function findDraftsOfReportedPoint(
   declaration?: Declaration | null,
 ): Promise<UnsavedNewPoint[]> {
   const storageKeys = await kept.keys(patrolProgressKey(NEW_POINT_DRAFT_KEY_PREFIX))
-  const newPoints = storageKeys.map(async (storageKey): Promise<UnsavedNewPoint> => {
-    const draftKey = storageKey.slice(progressKeyPrefix().length)
-    return {
-      draftKey,
-      drafts: await findPageDrafts(draftKey),
-      ...(await kept.get<Partial<UnsavedNewPoint>>(storageKey)),
-    }
-  })
-  return (await Promise.all(newPoints)).filter((newPoint) => isReportedBy(newPoint, patrol, declaration ?? {}))
+  const newPoints = await Promise.all(storageKeys.map(readNewPoint))
+  return newPoints.filter((newPoint) => isReportedBy(newPoint, patrol, declaration ?? {}))
 }
 
 /**
@@ -78,12 +76,10 @@ function neededForms(patrol: Patrol): string[] {
 
 /** Returns why the patrol can't be submitted yet; `undefined`: it can be submitted. `declaration`: of the patrol. */
 export async function whyNotSubmittable(patrol: Patrol, declaration?: Declaration | null): Promise<string | undefined> {
-  // `hasDraft` compares the beginnings of form names. After "survey:" the name of a survey form continues with the
-  // hazard kind.
-  const formNamePrefixes = neededForms(patrol).map((name) => `${name}:`)
+  const formNames = neededForms(patrol)
   const reportedPoints = await findDraftsOfReportedPoint(patrol, declaration)
   const draftKeys = [draftKeyOfPatrol(patrol.TASKGUID, patrol.GUID), ...reportedPoints.map(({ draftKey }) => draftKey)]
-  for (const draftKey of draftKeys) if (await hasDraft(formNamePrefixes, draftKey)) return UNSAVED_INPUT_MESSAGE
+  for (const draftKey of draftKeys) if (await hasDraft(formNames, draftKey)) return UNSAVED_INPUT_MESSAGE
   // Don't use `hasPendingUpload` here: it ignores pending files and the changes of colleagues.
   const pendingUploads = await findPendingUploadsByRecord()
   if (!pendingUploads) return UPLOADS_UNKNOWN_MESSAGE
