@@ -50,7 +50,7 @@ export function useSurveyForm({ page, table, stores, mode, photoKey, recreate }:
   }
   /** Adds the input of the draft for the declaration to a local copy that was just read. */
   async function withDraft(found?: OpenedForm): Promise<OpenedForm | undefined> {
-    if (!photoKey || !found?.record || found.isNew) return found
+    if (!found?.record || !isPatrolledPoint(found)) return found
     // Don't apply the drafts again if the form was already open when the network was lost: the form already shows
     // their input.
     const isOpen = form.state.value === 'ready'
@@ -59,16 +59,24 @@ export function useSurveyForm({ page, table, stores, mode, photoKey, recreate }:
     return { ...found, key: photoKey, record, staysOnPhone: drafts.length > 0 }
   }
 
-  /** Whether the form belongs to a patrol and now shows the local copy of an existing point. */
-  function isOfflineSurvey(): boolean {
-    return !!photoKey && form.onPhone() && !form.opened.value.isNew
+  /** Whether the survey describes a point that a patrol inspects, and not a new point or a point outside a patrol. */
+  function isPatrolledPoint({ isNew }: OpenedForm): boolean {
+    return !!photoKey && !isNew
   }
   /**
-   * Adds input and the current photos to the draft for the declaration. `isSaved`: the input counts as saved offline.
-   * Returns `false` if there is no such draft, or if the phone has no room for it.
+   * Where the input in the form belongs now. 'ownRecord': to the record that the form saves. 'declaration': to the
+   * declaration of the patrol, because the form shows the local copy of the patrolled point.
+   */
+  function inputBelongsTo(): 'ownRecord' | 'declaration' {
+    return form.onPhone() && isPatrolledPoint(form.opened.value) ? 'declaration' : 'ownRecord'
+  }
+  /**
+   * Adds input and the current photos to the draft for the declaration, if the input belongs there. `isSaved`: the input
+   * counts as saved offline. Returns `false` if nothing was added: the phone may have no room for the draft.
    */
   async function addToDraft(input: DraftInput = { fields: {} }, isSaved = false): Promise<boolean> {
-    return isOfflineSurvey() && !!(await form.addToDraftOf(declarationStore(), input, isSaved))
+    if (inputBelongsTo() === 'ownRecord') return false
+    return !!(await form.addToDraftOf(declarationStore(), input, isSaved))
   }
 
   return {
@@ -78,16 +86,17 @@ export function useSurveyForm({ page, table, stores, mode, photoKey, recreate }:
       form.Savedata((own) => ({
         ...own,
         async save(record, saving) {
-          if (!isOfflineSurvey()) return own.save(record, saving)
-          if (await addToDraft(form.unsavedInput(), true)) {
-            // Only that draft has the input now. If the page stays open and the user goes online, the form must not
-            // replace the draft.
-            saving.opened.staysOnPhone = true
-            return { ok: true, keys: [] }
+          if (inputBelongsTo() === 'ownRecord') return own.save(record, saving)
+          const isInDraft = await addToDraft(form.unsavedInput(), true)
+          if (!isInDraft) {
+            // The phone has no room for the draft: save the survey in the local copy.
+            await moveLocalMedia(photoKey, String(record.GUID))
+            return own.save(record, saving)
           }
-          // If the phone has no room for the draft, the survey is saved in the local copy.
-          await moveLocalMedia(photoKey, String(record.GUID))
-          return own.save(record, saving)
+          // Only that draft has the input now. If the page stays open and the user goes online, the form must not replace
+          // the draft.
+          saving.opened.staysOnPhone = true
+          return { ok: true, keys: [] }
         },
       })),
     /**
@@ -96,9 +105,10 @@ export function useSurveyForm({ page, table, stores, mode, photoKey, recreate }:
      */
     async moveToDeclaration(): Promise<void> {
       // A closed page can't create the form again.
-      if (!page.ref.alive || !isOfflineSurvey()) return
+      if (!page.ref.alive || inputBelongsTo() === 'ownRecord') return
       // The form was opened online, but could not read the survey again when the session went online.
-      if (!openedOnPhone && !form.opened.value.staysOnPhone) return form.switchStore(true)
+      const wasOpenedOnServer = !openedOnPhone && !form.opened.value.staysOnPhone
+      if (wasOpenedOnServer) return form.switchStore(true)
       await form.waitForPendingWork()
       if (!(await addToDraft(form.unsavedInput()))) return
       await form.finishDraft()
@@ -107,8 +117,8 @@ export function useSurveyForm({ page, table, stores, mode, photoKey, recreate }:
     },
     async discardInput(how?: { withDeferredSave: boolean }): Promise<void> {
       await form.discardInput(how)
-      // Discard the draft for the declaration, too, if the form shows its input.
-      if (isOfflineSurvey() && form.opened.value.staysOnPhone) await form.discardDraftsOf(declarationStore())
+      const showsInputOfDraft = inputBelongsTo() === 'declaration' && form.opened.value.staysOnPhone
+      if (showsInputOfDraft) await form.discardDraftsOf(declarationStore())
       // Update the draft for the declaration. If that draft contained only the photos that are discarded now, the draft
       // is deleted.
       await addToDraft()
