@@ -1,6 +1,5 @@
 /* Provides the state that the rows of a survey form share, and receives messages from other forms on the same page. */
 import { inject, provide, ref, shallowRef, watch, type InjectionKey } from 'vue'
-import { dictionary } from '@/common/script/dictionary'
 import { hazardDivisions } from '@/common/script/divisions'
 import type { Option } from '@/core/options'
 import type { Survey } from '@/core/records'
@@ -8,48 +7,19 @@ import { usePage } from '@/platform/pages'
 import type { RecordForm } from '@/record/form/useRecordForm'
 import { countyCodeOf, fieldsForNewTown, setUnifiedCode } from './placeFields'
 import type { SurveyFormTable } from './table'
+import { useNewPointReason } from './useNewPointReason'
 
 const FORM_STATE: InjectionKey<SurveyFormState> = Symbol('survey')
 export const useSurveyFormState = () => inject(FORM_STATE)!
 export type SurveyFormState = ReturnType<typeof provideSurveyFormState>
 
 const CODE_PAGE = 'pages/application/dataCollection/common/CreateCodeWaterIndex/CreateCodeWaterIndex'
-export const OTHER_REASON_CODE = '6'
 
 /** `pointCode`: code of the patrolled point, if the survey belongs to a patrol. The survey may have another code. */
 export function provideSurveyFormState(formTable: SurveyFormTable, form: RecordForm, pointCode = '') {
   const page = usePage()
   const { record, readableForm, state, opened } = form
-  const { flags } = readableForm
-
-  // ---- Reason why the point was added: stored as text. A text that is not in the list was typed by the user
-  const reasons = dictionary.options('XCDYY')
-  const isListed = (name: unknown) => reasons.some(({ key, value }) => key !== OTHER_REASON_CODE && value === name)
-  let typedReason = ''
-  watch(
-    () => record.ZHDADDREASON,
-    (reason) => {
-      if (!reason) return
-      flags.otherReason = !isListed(reason)
-      if (flags.otherReason) typedReason = String(reason)
-    },
-    { flush: 'sync' },
-  )
-  watch(state, (newState) => {
-    if (newState !== 'ready') return
-    const { ZHDADDREASON: reason } = record
-    flags.otherReason = reason ? !isListed(reason) : formTable.emptyReason === 'other' && !opened.value.isNew
-  })
-  function pickReason(code: string) {
-    const other = code === OTHER_REASON_CODE
-    record.ZHDADDREASON = other ? typedReason : (reasons.find(({ key }) => key === code)?.value ?? '')
-    flags.otherReason = other
-  }
-  function writeReason(reason: string) {
-    record.ZHDADDREASON = typedReason = reason
-    // The text field stays open even if the typed text equals a name in the list.
-    flags.otherReason = true
-  }
+  const newPointReason = useNewPointReason(formTable, form)
 
   // ---- Town: the list is loaded when the county changes or the phone goes online
   const towns = shallowRef<Option[]>([])
@@ -80,6 +50,8 @@ export function provideSurveyFormState(formTable: SurveyFormTable, form: RecordF
    * loading would overwrite the values that the messages set.
    */
   const loaded = new Promise((done) => watch(() => state.value === 'ready', done, { once: true })).then(form.loaded)
+  // Confirm each message. The other form repeats messages that were sent before this form was loaded: it does so when it
+  // receives 'surveyHears'.
   const onMessage = (message: string, take: Parameters<typeof page.localBus.on>[1]) =>
     page.localBus.on(message, async (value) => {
       page.localBus.emit('surveyHeard', message)
@@ -91,7 +63,7 @@ export function provideSurveyFormState(formTable: SurveyFormTable, form: RecordF
     onMessage(message, (value) => void (record[field] = value))
   page.localBus.emit('surveyHears')
 
-  const shared = { reasons, pickReason, writeReason, towns, pickTown, openCodePage, pickingPoint, takePosition }
+  const shared = { ...newPointReason, towns, pickTown, openCodePage, pickingPoint, takePosition }
   provide(FORM_STATE, shared)
   return shared
 }
