@@ -23,7 +23,7 @@ import { compareWithNewPoint, findNewPoint } from '../offline/samePoint'
 import { findOwnSurveyOnServer, keyFieldOf, readSurveyFromServer, recordFamilyOf, saveSurveyOnServer } from '../records'
 import { createNewSurvey } from './newSurvey'
 import { keyOfRecordToChange, recordToSave, versionToMerge, type HostKeys } from './recordToSave'
-import { newSurveyDraftKeys, type SurveySourceAndTarget } from './surveyRecords'
+import { newSurveyDraftKeys, PATROL_SOURCE, type SurveySourceAndTarget } from './surveyRecords'
 import type { SurveyFormTable } from './table'
 
 const text = (value: unknown) => String(value ?? '')
@@ -72,7 +72,7 @@ export function createServerSurveyStore(
     const { DECLAREID, ZhdGuid } = keys
     const isNewDeclaration = isDeclared && !!DECLAREID && openedRecord.SJLYID !== DECLAREID
     if (!isNewDeclaration || ZhdGuid) return { keys }
-    const declared = await readSurveyFromServer(kind, { sjly: '2', sjlyid: DECLAREID })
+    const declared = await readSurveyFromServer(kind, { sjly: PATROL_SOURCE, sjlyid: DECLAREID })
     if (!declared) return { keys, blocker: notSentOutcome }
     if (declared.refused) return { keys, blocker: refusedOutcome(declared.refused) }
     return { keys: { ...keys, ZhdGuid: text(declared.record?.GUID) } }

@@ -1,8 +1,11 @@
-/* Decides which record a survey form reads, which record it saves, and which draft keys it uses. The field `sjly` is
-   the data source of a record: '2' for patrols, '3' for survey projects. */
+/* Decides which record a survey form reads, which record it saves, and which draft keys it uses. */
 import type { Survey } from '@/core/records'
 import type { Query, Row } from '@/platform/types'
 import type { RecordFamily, RecordSource } from '../records'
+
+/** Data sources of records (`sjly`). */
+export const PATROL_SOURCE = '2'
+const PROJECT_SOURCE = '3'
 
 /** Settings that an embedded survey form gets from its host page. */
 export interface HostSettings {
@@ -40,11 +43,11 @@ export function sourceAndTargetForPage(query: Query, online: boolean): SurveySou
   const isExisting = online ? !!sjly : !!UNIFIEDCODE
   const isInProject = query.projectType !== ''
   const preset = isInProject ? withoutUndefined({ F_PROJECTID: query.PROJECTID, F_PROJECTNAME: query.PROJECTNAME }) : {}
-  if (!isExisting) return { target: { sjly: isInProject ? '3' : '', UNIFIEDCODE: '' }, preset }
+  if (!isExisting) return { target: { sjly: isInProject ? PROJECT_SOURCE : '', UNIFIEDCODE: '' }, preset }
   const source = { sjly, sjlyid, UNIFIEDCODE }
   // A record on the phone keeps the source with which it was downloaded.
   if (!online) return { source, target: { UNIFIEDCODE }, preset }
-  return { source, target: { ...source, sjly: isInProject ? '3' : sjly }, preset }
+  return { source, target: { ...source, sjly: isInProject ? PROJECT_SOURCE : sjly }, preset }
 }
 
 /**
@@ -55,13 +58,18 @@ export function sourceAndTargetForEmbedded(host: HostSettings, online: boolean):
   const { UNIFIEDCODE = '', SJLY = '', SJLYID = '', DECLAREID } = host
   const others = { preset: {}, patrolDraftKey: host.patrolDraftKey }
   if (DECLAREID) {
-    const source = { sjly: '2', sjlyid: DECLAREID, UNIFIEDCODE }
+    const source = { sjly: PATROL_SOURCE, sjlyid: DECLAREID, UNIFIEDCODE }
     return { source, target: source, ...others }
   }
-  const source: RecordSource = { UNIFIEDCODE }
-  if (online && UNIFIEDCODE) Object.assign(source, { sjly: SJLY, sjlyid: SJLYID })
-  const target = online && host.origin ? { ...source, sjly: '2' } : source
-  return { source: UNIFIEDCODE ? source : undefined, target, ...others }
+  const isExisting = !!UNIFIEDCODE
+  // The phone has only one survey for each point, whatever its source is.
+  const record: RecordSource = online && isExisting ? { sjly: SJLY, sjlyid: SJLYID, UNIFIEDCODE } : { UNIFIEDCODE }
+  const savesForPatrol = online && !!host.origin
+  return {
+    source: isExisting ? record : undefined,
+    target: savesForPatrol ? { ...record, sjly: PATROL_SOURCE } : record,
+    ...others,
+  }
 }
 
 /**
@@ -85,7 +93,8 @@ export function newSurveyDraftKeys(
  */
 export function surveyDraftKeys(record: Survey, source: RecordSource): string[] {
   const code = record.UNIFIEDCODE || source.UNIFIEDCODE || ''
-  const [sjly, sjlyid] = [record.SJLY || source.sjly || '', record.SJLYID || source.sjlyid || '']
+  const sjly = record.SJLY || source.sjly || ''
+  const sjlyid = record.SJLYID || source.sjlyid || ''
   // Before its upload, a record that was created on the phone has no key in its source.
   const withoutLastPart = sjlyid ? [`${code}:${sjly}:`] : []
   return [`${code}:${sjly}:${sjlyid}`, ...withoutLastPart]

@@ -5,6 +5,7 @@
  */
 import { CHANGE_TAB, RANGE_TAB, RECORD_TAB, SURVEY_TAB, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 import type { PatrolTabKey, ResultQuestion } from '@/hazard/review/patrolForm'
+import { PATROL_SOURCE } from '@/hazard/survey/surveyRecords'
 import { surveyViewLoaderOf } from '@/hazard/view/viewsOfKind'
 import type { RecordForm } from '@/record/form/useRecordForm'
 import type { Tab } from '@/record/tabs/table'
@@ -93,7 +94,7 @@ function surveyTab(patrol: OpenPatrol): Tab {
   const kind = patrol.kind.value
   if (!kind) return { ...tab, load: () => import('./NoKind.vue') }
   if (patrol.isReadOnly.value) {
-    const props = { sjly: '2', sjlyid: patrol.openedKeys.value.DECLAREID, UNIFIEDCODE }
+    const props = { sjly: PATROL_SOURCE, sjlyid: patrol.openedKeys.value.DECLAREID, UNIFIEDCODE }
     return { ...tab, load: surveyViewLoaderOf(kind), props }
   }
   return {
