@@ -80,16 +80,15 @@ export function createCheckStore(
     HCZT: ISTG === PASSED ? '2' : '3',
     HCYJ: OPTION,
   })
-  /**
-   * Updates the local copy in the background, after the result has reached the server. Returns the key of the check.
-   */
-  function updateLocalCopy(record: DecisionInput): string {
+  /** Updates the local copy in the background, after the result has reached the server. */
+  function updateLocalCopy(record: DecisionInput): void {
     void updateLocalCheck({ GUID, ...toColumns(record), HCDATE: timeText() })
-    return GUID
   }
   async function saveOnline(record: DecisionInput): Promise<Outcome> {
     const reply = await hcApi.checkComit(hazardToken(), resultOf(record), { GUID })
-    return outcomeOf(reply, () => ({ keys: [updateLocalCopy(record)] }), isAccepted(reply))
+    const outcome = outcomeOf(reply, () => ({ keys: [GUID] }), isAccepted(reply))
+    if (outcome.ok) updateLocalCopy(record)
+    return outcome
   }
   /**
    * Finds out whether the server has a result whose save got no response. The server lists only open checks, so a check
@@ -99,8 +98,10 @@ export function createCheckStore(
     const reply = await user.getHCDataSet(hazardToken(), GUID)
     if (!reply?.Success) return 'noResponse'
     const openChecks = Object.values(reply.Result ?? {}).flat()
-    if (openChecks.some((row) => [row.GUID, row.guid].includes(GUID))) return 'absent'
-    return { key: updateLocalCopy(data) }
+    const isStillOpen = openChecks.some((row) => [row.GUID, row.guid].includes(GUID))
+    if (isStillOpen) return 'absent'
+    updateLocalCopy(data)
+    return { key: GUID }
   }
   async function saveOffline(record: DecisionInput, { unconfirmedRecords }: SaveContext): Promise<Outcome> {
     const row = await localRecords.find('tbl_hc', 'GUID', GUID)
@@ -118,9 +119,11 @@ export function createCheckStore(
       const ISTG = { 2: PASSED, 3: REFUSED }[Number(stored?.HCZT)] ?? ''
       return { record: { ISTG, OPTION: ISTG && stored!.HCYJ, DISASTERUNITNAME }, isNew: !ISTG }
     },
-    // Refuse a result without the key of its check: the server could not assign it to any check.
-    save: async (record, saving) =>
-      !GUID ? refusedOutcome() : online ? saveOnline(record) : saveOffline(record, saving),
+    async save(record, context) {
+      // Refuse a result without the key of its check: the server could not assign it to any check.
+      if (!GUID) return refusedOutcome()
+      return online ? saveOnline(record) : saveOffline(record, context)
+    },
     saveMessages: () => checkMessages(online),
     nameOf: ({ ISTG, OPTION }) => decisionText(ISTG, OPTION),
     ...(online ? { find, appendOnly: 'one' } : { onPhone: true }),
