@@ -16,6 +16,7 @@ export function countyCodeOf({ COUNTY, COUNTYCODE, CITY, TOWN }: Survey): string
   return text(COUNTY || COUNTYCODE) || (text(TOWN).startsWith(city) ? city : '')
 }
 
+/** The conflict dialog shows the fields in this order. */
 const REGION = [
   ...['PROVINCE', 'PROVINCENAME', 'CITY', 'CITYNAME'],
   ...['COUNTY', 'COUNTYCODE', 'COUNTYNAME', 'DISTRICTCODE', 'TOWN', 'TOWNNAME'],
@@ -39,7 +40,9 @@ export const PLACE_FIELD_GROUPS: FieldGroup[] = [
  * stays unchanged.
  */
 export function fieldsForNewTown(record: Survey, { key, value }: Option): Survey {
-  const [address, oldTown, county] = [text(record.LOCATION), text(record.TOWNNAME), text(record.COUNTYNAME)]
+  const address = text(record.LOCATION)
+  const oldTown = text(record.TOWNNAME)
+  const county = text(record.COUNTYNAME)
   // Search only after the name of the county, which can contain the name of the town.
   const start = address.includes(county) ? address.indexOf(county) + county.length : 0
   const townAt = oldTown ? address.indexOf(oldTown, start) : -1
@@ -47,11 +50,13 @@ export function fieldsForNewTown(record: Survey, { key, value }: Option): Survey
   // The address may already contain the new name, at the position of the previous town or before that position.
   const hasNewTown =
     newTownAt >= 0 && (townAt < 0 || newTownAt < townAt || (newTownAt === townAt && value.startsWith(oldTown)))
-  const rest = townAt < 0 ? [address, ''] : [address.slice(0, townAt), address.slice(townAt + oldTown.length)]
-  return { TOWN: key, TOWNNAME: value, LOCATION: hasNewTown ? address : rest.join(value) }
+  const beforeTown = townAt < 0 ? address : address.slice(0, townAt)
+  const afterTown = townAt < 0 ? '' : address.slice(townAt + oldTown.length)
+  return { TOWN: key, TOWNNAME: value, LOCATION: hasNewTown ? address : beforeTown + value + afterTown }
 }
 
-const CODE = ['UNIFIEDCODE', 'PROVINCE', 'CITY', 'COUNTY', 'PROVINCENAME', 'CITYNAME', 'COUNTYNAME']
+/** The unified code, and the part of the region that follows from it. */
+const CODE_FIELDS = ['UNIFIEDCODE', 'PROVINCE', 'CITY', 'COUNTY', 'PROVINCENAME', 'CITYNAME', 'COUNTYNAME']
 
 /** Returns the joined names of the region. A city without counties stands for its county, and is named once. */
 export const regionNameOf = ({ PROVINCENAME, CITYNAME, CITY, COUNTYNAME, COUNTY }: Row): string =>
@@ -59,12 +64,14 @@ export const regionNameOf = ({ PROVINCENAME, CITYNAME, CITY, COUNTYNAME, COUNTY 
 
 /** Returns the changed fields for a new unified code: the code, its region and the address. */
 export function fieldsForNewUnifiedCode(record: Row, region: Row): Row {
-  const [oldCounty, address, county] = [countyCodeOf(record), text(record.LOCATION), text(region.COUNTYNAME)]
+  const oldCounty = countyCodeOf(record)
+  const address = text(record.LOCATION)
+  const county = text(region.COUNTYNAME)
   const isOtherCounty = !isSameCode(region.COUNTY, oldCounty)
   const countyAt = address.indexOf(county)
   const restOfAddress = countyAt < 0 ? address : address.slice(countyAt + county.length)
   return {
-    ...Object.fromEntries(CODE.map((field) => [field, text(region[field])])),
+    ...Object.fromEntries(CODE_FIELDS.map((field) => [field, text(region[field])])),
     DISTRICTCODE: text(region.COUNTY),
     // Clear the town if the county has changed, because the town lies in the previous county.
     ...(isOtherCounty && { TOWN: '', TOWNNAME: '' }),
