@@ -6,6 +6,7 @@ import type { FormStore, OpenedForm } from '@/record/form/store'
 import type { SaveMessages } from '@/record/form/table'
 import { copySurveyToPhone } from '../offline/copyToPhone'
 import { SAVED_ON_PHONE_MESSAGE } from '../offline/saveOnPhone'
+import type { RecordSource } from '../records'
 import { createPhoneSurveyStore } from './phoneSurveyStore'
 import type { HostKeys } from './recordToSave'
 import { createServerSurveyStore } from './serverSurveyStore'
@@ -44,19 +45,27 @@ export function createSurveyStores(props: SurveyFormProps, page: Page) {
   const { formTable } = props
   /** The list of offline data opens this page with `loginStatus`, to show the local copy even when the app is online. */
   const isAlwaysOnPhone = props.onPhone || (!!props.isPage && !!page.query.loginStatus)
-  /**
-   * Identifies the survey of a separate page. After the first online save of a new survey, this is the saved survey: the
-   * form may stay open, and then continue offline.
-   */
+
+  // ---- which survey the form shows
+  /** Identifies the survey of a separate page. */
   let query = page.query
-  /**
-   * Identifies the survey of a form within a host page. A copy, because the host page saves the declaration before this
-   * form. Until this form is saved, it still shows the survey that it was opened with.
-   */
+  /** Call this after the first online save of a new survey: the form may stay open, and then continue offline. */
+  function rememberCreatedSurvey(created: RecordSource): void {
+    query = { ...query, ...created }
+  }
+  /** Identifies the survey of a form within a host page. */
   let host: HostSettings = { ...props }
+  /**
+   * Call this after each save. The host page saves the declaration before this form, and passes its key at once. But
+   * until this form is saved, too, it still shows the survey that it was opened with.
+   */
+  function takeOverHostSettings(): void {
+    host = { ...props }
+  }
   const sourceAndTargetFor = (online: boolean) =>
     props.isPage ? sourceAndTargetForPage(query, online) : sourceAndTargetForEmbedded(host, online)
 
+  // ---- the stores
   /** Some host pages pass the keys as props, others return them from `keys`. The stores ignore all other props. */
   const readHostKeys = (): HostKeys => ({ ...props, ...props.keys?.() })
   function createServerStore(): FormStore {
@@ -68,11 +77,11 @@ export function createSurveyStores(props: SurveyFormProps, page: Page) {
       async save(record, context) {
         const outcome = await store.save(record, context)
         if (outcome.ok && !source)
-          query = { ...query, ...target, sjlyid: outcome.keys[0], UNIFIEDCODE: record.UNIFIEDCODE }
+          rememberCreatedSurvey({ ...target, sjlyid: outcome.keys[0], UNIFIEDCODE: record.UNIFIEDCODE })
         return outcome
       },
       saveMessages: () => ({ again: BUSY_MESSAGE, ...formTable.saveMessages }),
-      onSaved: () => void (host = { ...props }),
+      onSaved: takeOverHostSettings,
     }
   }
   function createPhoneStore(): FormStore {
