@@ -10,15 +10,20 @@ export const changeTypeOptions = dict('XGLX')
 
 /** Options of `SJLY`: the data source of a declaration under review. */
 export const dataSourceOptions = toOptionsCodedFromOne('速报 巡排查 地灾调查项目 日常管理 搬迁避让 治理工程 风险调查')
-const STATUS_COLOURS: [codes: string, colour: string][] = [
-  ['034', 'warn'],
-  ['17', 'good'],
-  ['26', 'bad'],
-  ['5', 'ink-2'],
-]
+/** Colours of the approval statuses: codes from the dictionary SHZT. */
+const STATUS_COLOURS: { [code: string]: string } = {
+  0: 'warn',
+  1: 'good',
+  2: 'bad',
+  3: 'warn',
+  4: 'warn',
+  5: 'ink-2',
+  6: 'bad',
+  7: 'good',
+}
 /** CSS colour of an approval status; `undefined` for an unknown status. */
 export function auditStatusColour(STATUS: unknown): string | undefined {
-  const colour = STATUS_COLOURS.find(([codes]) => [...codes].includes(String(STATUS)))?.[1]
+  const colour = STATUS_COLOURS[String(STATUS)]
   return colour && `var(--${colour})`
 }
 
