@@ -206,7 +206,7 @@ test('if the declaration of a patrol is already approved, the app does not submi
 
 test('if a colleague submits a patrol while its last part is being saved slowly, the app does not submit it again', async () => {
   const reading = (await readForSubmission('r', 'd'))!
-  expect(reading).toMatchObject({ status: 'open' })
+  expect(reading).toMatchObject({ state: 'open' })
   Object.assign(server, { AUDITSTATUS: '3', approvals: 1 })
   expect(await submitPatrol('r', 'd', { ...reading, at: reading.at - 10_000 })).toEqual({ ok: true })
   expect(server).toMatchObject({ approvals: 1, STATUS: '待巡查' })

@@ -87,9 +87,10 @@ interface SubmissionStatus {
   /**
    * 'open': the patrol is not submitted. 'declarationUnsent': the patrol is submitted, but its declaration is not sent
    * yet. 'over': nothing has to be sent any more. 'returned': the server has received the declaration, although the
-   * response was lost, and the approval has refused the declaration since then.
+   * response was lost, and the approval has refused the declaration since then. 'noResponse': also if the server refused
+   * a request.
    */
-  state: 'open' | 'declarationUnsent' | 'over' | 'returned'
+  state: 'open' | 'declarationUnsent' | 'over' | 'returned' | 'noResponse'
   /** Name of the point in the declaration. */
   name?: string
   patrol?: Patrol
@@ -115,13 +116,13 @@ function updateListedStatus(declared?: Declaration | null): void {
   if (declared?.UNIFIEDCODE) void database.run({ sql, values: [declared.AUDITSTATUS, declared.UNIFIEDCODE] })
 }
 
-/** Reads the status of a submission from the server. `undefined`: no response, or the server refused a request. */
+/** Reads the status of a submission from the server. */
 async function findStatus(
   { record: patrolKey, declaration: declarationKey, decided }: PendingSubmission,
   token: string,
-): Promise<SubmissionStatus | undefined> {
+): Promise<SubmissionStatus> {
   const patrol = await user.GetDetail(token, patrolKey)
-  if (!patrol?.Success) return undefined
+  if (!patrol?.Success) return { state: 'noResponse' }
   // Don't send this declaration if the patrol now has another declaration or none. The user has edited the patrol
   // meanwhile.
   if (patrol.Result?.DECLAREGUID !== declarationKey) return { state: 'over' }
@@ -130,7 +131,7 @@ async function findStatus(
     screenApi.GetFormData(token, declarationKey),
     hazardApi.getBuzinesGuid(token, { SJLYID: declarationKey, SJLY: '2', AUDITSTATUS: '' }),
   ])
-  if (!tasks?.Success || !declared?.Success || typeof flow?.Success !== 'boolean') return undefined
+  if (!tasks?.Success || !declared?.Success || typeof flow?.Success !== 'boolean') return { state: 'noResponse' }
   // If the task is still open, the patrol is not submitted. Some servers also return finished tasks, so look at the
   // status.
   if (tasks.Result?.任务下达?.some(({ STATUS }) => STATUS !== '已巡查')) return { state: 'open' }
@@ -140,8 +141,9 @@ async function findStatus(
   if (!REFUSED_STATUSES.includes(String(AUDITSTATUS))) return { state: 'over', name }
   // The refusal may be older than the last attempt to send the declaration. If there are no new decisions since that
   // attempt, the declaration did not reach the server and has to be sent again.
-  const decisions = decided && (await decisionsOn(declarationKey, token))
-  if (decided && !decisions) return undefined
+  if (!decided) return { state: 'declarationUnsent', name }
+  const decisions = await decisionsOn(declarationKey, token)
+  if (!decisions) return { state: 'noResponse' }
   return { state: decisions === decided ? 'declarationUnsent' : 'returned', name }
 }
 
@@ -167,21 +169,21 @@ async function sendDeclaration(
   return { ok: false, message: refused }
 }
 
+type StateWithoutNote = 'open' | 'over' | 'noResponse'
 /**
- * Returns the status of a patrol for which the phone has no stored note. A colleague may have submitted the patrol.
- * `undefined`: no response.
+ * Returns the state of a patrol for which the phone has no stored note. A colleague may have submitted the patrol.
  */
-async function statusWithoutNote(declarationKey: string, token: string): Promise<'open' | 'over' | undefined> {
+async function findStateWithoutNote(declarationKey: string, token: string): Promise<StateWithoutNote> {
   const readOnlyReason = await whyPatrolReadOnly(token, declarationKey)
-  return readOnlyReason === undefined ? undefined : readOnlyReason ? 'over' : 'open'
+  if (readOnlyReason === undefined) return 'noResponse'
+  return readOnlyReason ? 'over' : 'open'
 }
 
 /** What `submitPatrol` needs to know, read before the patrol was completely saved. */
 interface EarlyReading {
   /** Time at which the app began to read. */
   at: number
-  /** `undefined`: no response. */
-  status?: 'open' | 'over'
+  state: StateWithoutNote
   /** Result of `decisionsOn`. */
   decisions?: string
 }
@@ -199,44 +201,64 @@ const EARLY_READING_LIMIT_MS = 10_000
 export async function readForSubmission(patrolKey: string, declarationKey: string): Promise<EarlyReading | undefined> {
   const [at, token] = [Date.now(), hazardToken()]
   if (await kept.get(storageKeyOf(patrolKey))) return undefined
-  const [status, decisions] = await Promise.all([
-    statusWithoutNote(declarationKey, token),
+  const [state, decisions] = await Promise.all([
+    findStateWithoutNote(declarationKey, token),
     decisionsOn(declarationKey, token),
   ])
-  return { at, status, decisions }
+  return { at, state, decisions }
 }
 
+/** Submits the patrol without its declaration. Returns 'arrived', or the result with which the submission ends. */
+async function sendPatrol(
+  storageKey: string,
+  pending: PendingSubmission,
+  token: string,
+): Promise<'arrived' | SubmitResult> {
+  const { record: patrolKey, declaration: declarationKey } = pending
+  // Without a stored note, the declaration would stay unsent after a lost response. Then don't submit the patrol.
+  if (declarationKey && !(await kept.setShort(storageKey, pending))) return { ok: false, message: STORAGE_FULL_MESSAGE }
+  const reply = await screenApi.SubmitEntity(token, patrolKey)
+  if (!reply) {
+    const hasArrived = declarationKey && (await findStatus(pending, token)).state === 'declarationUnsent'
+    return hasArrived ? 'arrived' : UNCONFIRMED
+  }
+  if (isAccepted(reply)) return 'arrived'
+  await kept.remove(storageKey)
+  return { ok: false, message: refusalReason(reply) }
+}
+
+/** Submits a patrol, and sends its declaration. The table at the top of this file lists the steps. */
 async function submit(patrolKey: string, declarationKey: string, earlyReading?: EarlyReading): Promise<SubmitResult> {
   const [storageKey, token] = [storageKeyOf(patrolKey), hazardToken()]
   const pending: PendingSubmission = { record: patrolKey, declaration: declarationKey, at: Date.now() }
   const earlier = declarationKey ? await kept.get<PendingSubmission>(storageKey) : undefined
   const isRecent = !!earlyReading && Date.now() - earlyReading.at < EARLY_READING_LIMIT_MS
   const recent = isRecent && !earlier ? earlyReading : undefined
-  const status = earlier
-    ? (await findStatus({ ...earlier, ...pending }, token))?.state
-    : (recent?.status ?? (await statusWithoutNote(declarationKey, token)))
-  if (!status) return UNSENT
-  if (status === 'returned') {
-    await kept.remove(storageKey)
-    return { ok: false, message: APPROVAL_REFUSED, withoutPrefix: true }
+
+  async function findState(): Promise<SubmissionStatus['state']> {
+    if (earlier) return (await findStatus({ ...earlier, ...pending }, token)).state
+    if (recent && recent.state !== 'noResponse') return recent.state
+    return findStateWithoutNote(declarationKey, token)
   }
-  if (status === 'open') {
-    // Without a stored note, the declaration would stay unsent after a lost response. Then don't submit the patrol.
-    if (declarationKey && !(await kept.setShort(storageKey, pending)))
-      return { ok: false, message: STORAGE_FULL_MESSAGE }
-    const reply = await screenApi.SubmitEntity(token, patrolKey)
-    if (reply && !isAccepted(reply)) {
+
+  switch (await findState()) {
+    case 'noResponse':
+      return UNSENT
+    case 'returned':
       await kept.remove(storageKey)
-      return { ok: false, message: refusalReason(reply) }
+      return { ok: false, message: APPROVAL_REFUSED, withoutPrefix: true }
+    case 'declarationUnsent':
+      // The user submits a refused declaration again. Remove the refusal from the note: otherwise the app would not send
+      // the declaration later by itself.
+      if (earlier?.refused !== undefined)
+        await kept.setShort(storageKey, { ...earlier, ...pending, refused: undefined } satisfies PendingSubmission)
+      return sendDeclaration(storageKey, pending, token)
+    case 'open': {
+      const sent = await sendPatrol(storageKey, pending, token)
+      if (sent !== 'arrived') return sent
+      if (declarationKey) return sendDeclaration(storageKey, pending, token, recent?.decisions)
     }
-    if (!reply && (!declarationKey || (await findStatus(pending, token))?.state !== 'declarationUnsent'))
-      return UNCONFIRMED
-  } else if (status === 'declarationUnsent' && earlier?.refused !== undefined) {
-    // The user submits a refused declaration again. Remove the refusal from the note: otherwise the app would not send
-    // the declaration later by itself.
-    await kept.setShort(storageKey, { ...earlier, ...pending, refused: undefined } satisfies PendingSubmission)
   }
-  if (declarationKey && status !== 'over') return sendDeclaration(storageKey, pending, token, recent?.decisions)
   await kept.remove(storageKey)
   return { ok: true }
 }
@@ -293,7 +315,8 @@ export async function submitPatrolByKey(
     return { ok: false, message: DECLARATION_MISSING_TEXT, withoutPrefix: true }
   if (String(ISYHDCHANGE) === POINT_UNCHANGED) {
     const isNew = await declaresNewPoint(hazardToken(), declared?.Result)
-    if (!isNew) return isNew === undefined ? UNSENT : submitPatrol(patrolKey, '')
+    if (isNew === undefined) return UNSENT
+    if (!isNew) return submitPatrol(patrolKey, '')
   }
   // Don't submit a patrol that contradicts its declaration. That happens if the user changes the result of the patrol
   // and then saves only one of the two records.
@@ -312,20 +335,26 @@ async function retry(storageKey: string): Promise<boolean> {
   const pending = storageKey.startsWith(storageKeyOf('')) ? await kept.get<PendingSubmission>(storageKey) : undefined
   if (!pending || pending.refused !== undefined) return false
   const token = hazardToken()
-  const { state, name = '' } = (await findStatus(pending, token)) ?? {}
-  if (state === 'declarationUnsent') {
-    void markTaskDone(pending.record)
-    const outcome = await sendDeclaration(storageKey, pending, token)
-    if (!outcome.ok) toastWhenFree(`“${name}”的申请表没有送审成功！${outcome.message}`)
-    return outcome.ok && !!outcome.todo
+  const { state, name = '' } = await findStatus(pending, token)
+  switch (state) {
+    case 'noResponse':
+      return true
+    case 'declarationUnsent': {
+      void markTaskDone(pending.record)
+      const outcome = await sendDeclaration(storageKey, pending, token)
+      if (!outcome.ok) toastWhenFree(`“${name}”的申请表没有送审成功！${outcome.message}`)
+      return outcome.ok && !!outcome.todo
+    }
+    case 'open':
+      // If the patrol has not reached the server within the time limit, forget the submission. The user can submit the
+      // patrol again.
+      if (Date.now() - pending.at <= ARRIVAL_LIMIT_MS) return true
+      break
+    case 'returned':
+      toastWhenFree(`“${name}”的${APPROVAL_REFUSED}`)
   }
-  if (state === 'returned') toastWhenFree(`“${name}”的${APPROVAL_REFUSED}`)
-  // If the patrol has not reached the server within the time limit, forget the submission. The user can submit the
-  // patrol again.
-  const isOver =
-    state === 'over' || state === 'returned' || (state === 'open' && Date.now() - pending.at > ARRIVAL_LIMIT_MS)
-  if (isOver) await kept.remove(storageKey)
-  return !isOver
+  await kept.remove(storageKey)
+  return false
 }
 
 const retrying = createRetrier(async () => {
@@ -349,9 +378,10 @@ export async function findRefusedDeclarations() {
   for (const storageKey of await kept.keys(storageKeyOf('')))
     await inTurn(async () => {
       const pending = await kept.get<PendingSubmission>(storageKey)
-      const status = pending?.refused === undefined ? undefined : await findStatus(pending, hazardToken())
-      if (status?.state === 'declarationUnsent') refused.push({ ...pending!, ...status })
-      else if (status) await kept.remove(storageKey)
+      if (pending?.refused === undefined) return
+      const status = await findStatus(pending, hazardToken())
+      if (status.state === 'declarationUnsent') refused.push({ ...pending, ...status })
+      else if (status.state !== 'noResponse') await kept.remove(storageKey)
     })
   return refused
 }
