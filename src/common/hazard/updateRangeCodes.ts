@@ -54,7 +54,8 @@ export async function saveAndUpdateRangeCodes<O extends { ok: boolean; noRespons
   const change: CodeChange = { from, to, at: Date.now() }
   await kept.setShort(storageKeyOf(from), change)
   const outcome = await save()
-  if (!outcome.ok && !outcome.noResponse) {
+  const isRefused = !outcome.ok && !outcome.noResponse
+  if (isRefused) {
     await kept.remove(storageKeyOf(from))
     return outcome
   }
@@ -65,10 +66,11 @@ export async function saveAndUpdateRangeCodes<O extends { ok: boolean; noRespons
 
 /**
  * The server has two tables of ranges: the first for records that are not approved yet, the second for approved points.
+ * `codeFields`: the fields that can hold the code of the point.
  */
 const TABLES = [
-  { read: rangeApi.GetHistoryLayer, save: rangeApi.SaveFormSH, key: 'GUID', names: ['SUBCODE', 'SJLYID'] },
-  { read: rangeApi.GetLayer, save: rangeApi.SaveEntity, key: 'SPATIALID', names: ['SUBCODE'] },
+  { read: rangeApi.GetHistoryLayer, save: rangeApi.SaveFormSH, keyName: 'GUID', codeFields: ['SUBCODE', 'SJLYID'] },
+  { read: rangeApi.GetLayer, save: rangeApi.SaveEntity, keyName: 'SPATIALID', codeFields: ['SUBCODE'] },
 ] as const
 
 /**
@@ -76,46 +78,53 @@ const TABLES = [
  * Returns `false` if a call got no response.
  */
 async function updateRangeCodes({ from, to }: CodeChange, { DISASTERNAME, DISASTERTYPE, SJLY }: Row): Promise<boolean> {
-  for (const { read, save, key, names } of TABLES)
+  for (const { read, save, keyName, codeFields } of TABLES)
     for (const { SPATIALNAME, LAYERID } of rangeLayers) {
       const layer = await read(hazardToken(), LAYERID, from)
       if (!layer) return false
       for (const range of layer.Result?.resultdata ?? []) {
         const fields = { SPATIALNAME, LAYERID, DESCRIBE: DISASTERNAME, SUBTYPE: DISASTERTYPE, BOUNDARY: range.BOUNDARY }
+        // Only the first table has the data source of a range.
+        const source = keyName === 'GUID' ? { SJLY: range.SJLY ?? SJLY } : {}
         // `SJLYID` holds either the code of the point, or the key of the report or patrol for which the range was
         // drawn. Change only the code.
-        const codes = names.map((name) => [name, (range[name] ?? from) === from ? to : range[name]])
-        const source = key === 'GUID' && { SJLY: range.SJLY ?? SJLY }
-        const reply = await save(hazardToken(), range[key], { ...fields, ...source, ...Object.fromEntries(codes) })
+        const codes = codeFields.map((field) => [field, (range[field] ?? from) === from ? to : range[field]])
+        const reply = await save(hazardToken(), range[keyName], { ...fields, ...source, ...Object.fromEntries(codes) })
         if (!reply) return false
-        const text = `“${DISASTERNAME}”的${SPATIALNAME}没有转到新编号！${refusalReason(reply)}`
-        if (!isSaved(reply)) toastWhenFree(text)
+        if (!isSaved(reply)) toastWhenFree(`“${DISASTERNAME}”的${SPATIALNAME}没有转到新编号！${refusalReason(reply)}`)
       }
     }
   return true
+}
+
+/** Returns the point if the server has changed its code. 'absent': the server has not saved the change. */
+async function findPointWithNewCode({ from, to }: CodeChange): Promise<Row | 'absent' | 'noResponse'> {
+  const [oldCode, newCode] = await Promise.all(
+    [from, to].map((code) => hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), code)),
+  )
+  if (!oldCode?.Success || !newCode?.Success) return 'noResponse'
+  // If the server still knows the old code, the new code belongs to a different point.
+  return oldCode.Result?.resultdata ? 'absent' : (newCode.Result?.resultdata ?? 'absent')
 }
 
 /** Updates the ranges for one stored code change. Returns whether to retry later. */
 async function retry(storageKey: string): Promise<boolean> {
   const change = await kept.get<CodeChange>(storageKey)
   if (!change) return false
-  const { from, to, at, stored } = change
-  const [oldCode, newCode] = await Promise.all(
-    [from, to].map((code) => hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), code)),
-  )
-  if (!oldCode?.Success || !newCode?.Success) return true
-  const point: Row | undefined = newCode.Result?.resultdata
-  // If the server knows only the new code, it has saved the code change. If it knows both codes, it has not saved the
-  // change, and the new code belongs to a different point.
-  const hasNewCode = point && !oldCode.Result?.resultdata
-  if (hasNewCode) {
+  const point = await findPointWithNewCode(change)
+  if (point === 'noResponse') return true
+  if (point === 'absent') {
+    const { from, to, at, stored } = change
+    // `from === to`: the point has got its first code back.
+    const mayStillArrive = from !== to && !stored && Date.now() - at <= ARRIVAL_LIMIT_MS
+    if (mayStillArrive) return true
+  } else {
     if (!(await updateRangeCodes(change, point))) return true
     // Don't do this earlier: if the server has not saved the new code, it may belong to another point.
-    await updateEarlierNotes(from, to)
+    await updateEarlierNotes(change.from, change.to)
   }
-  const isOver = hasNewCode || from === to || stored || Date.now() - at > ARRIVAL_LIMIT_MS
-  if (isOver) await kept.remove(storageKey)
-  return !isOver
+  await kept.remove(storageKey)
+  return false
 }
 
 const retrying = createRetrier(async () => {
