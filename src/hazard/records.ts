@@ -36,8 +36,8 @@ export interface ReadSurvey {
  * from survey projects. 'base': the current survey of each point. All other data sources use 'base', too.
  */
 export type RecordFamily = 'history' | 'project' | 'base'
-export const recordFamilyOf = (sjly: unknown): RecordFamily =>
-  (({ '1': 'history', '2': 'history', '3': 'project' }) as const)[String(sjly ?? '')] ?? 'base'
+const FAMILY_BY_SOURCE: Record<string, RecordFamily> = { '1': 'history', '2': 'history', '3': 'project' }
+export const recordFamilyOf = (sjly: unknown): RecordFamily => FAMILY_BY_SOURCE[String(sjly ?? '')] ?? 'base'
 
 type AsyncResult<T> = Promise<HazardResult<T> | undefined>
 const families: {
@@ -108,13 +108,11 @@ export const hasSameKey = (serverVersion: Survey, record: Survey): boolean => se
  */
 export function isSameSurveyAsSent(serverVersion: Survey, sent: Survey): boolean {
   if (hasSameKey(serverVersion, sent)) return true
-  if (
-    serverVersion.CREATORUSERID &&
-    ![sent.CREATORUSERID, session.userId()].map(text).includes(text(serverVersion.CREATORUSERID))
-  )
-    return false
-  const { DISASTERUNITNAME: name } = sent
-  return (!!name && serverVersion.DISASTERUNITNAME === name) || hasSamePosition(serverVersion, sent)
+  const author = serverVersion.CREATORUSERID
+  const ownIds = [sent.CREATORUSERID, session.userId()].map(text)
+  if (author && !ownIds.includes(text(author))) return false
+  const hasSameName = !!sent.DISASTERUNITNAME && serverVersion.DISASTERUNITNAME === sent.DISASTERUNITNAME
+  return hasSameName || hasSamePosition(serverVersion, sent)
 }
 
 /**
@@ -140,12 +138,13 @@ export async function findOwnSurveyOnServer(
 }
 
 /**
- * Whether a point on the server has this code. Unlike `findOwnSurveyOnServer`, this also finds points that are declared
- * and not approved yet. `undefined`: it could not be found out.
+ * Finds out whether a point on the server has this code. Unlike `findOwnSurveyOnServer`, this also finds points that are
+ * declared and not approved yet. 'noResponse': also if the server refused the request.
  */
-export async function isCodeTaken(code: string): Promise<boolean | undefined> {
+export async function checkCode(code: string): Promise<'free' | 'taken' | 'noResponse'> {
   const reply = await regionCodeApi.IsRepeatedUNIFIEDCODE(hazardToken(), code)
-  return reply?.Success ? String(reply.Result) !== '0' : undefined
+  if (!reply?.Success) return 'noResponse'
+  return String(reply.Result) === '0' ? 'free' : 'taken'
 }
 /**
  * Finds out directly before a save whether a colleague has taken the code since the user chose it. Otherwise the
@@ -156,18 +155,31 @@ export async function stopIfCodeTaken(
   code: string,
   findRightfulOwner: () => Promise<SearchResult<object>>,
 ): Promise<Outcome | undefined> {
-  const isTaken = await isCodeTaken(code)
-  if (isTaken === undefined) return notSentOutcome
-  if (!isTaken) return undefined
+  const codeState = await checkCode(code)
+  if (codeState === 'noResponse') return notSentOutcome
+  if (codeState === 'free') return undefined
   const owner = await findRightfulOwner()
   if (owner === 'noResponse') return notSentOutcome
-  return owner !== 'absent' ? undefined : stoppedOutcome(`统一编号 ${code} 已被其他灾害点使用，请重新选择编号`)
+  return owner === 'absent' ? stoppedOutcome(`统一编号 ${code} 已被其他灾害点使用，请重新选择编号`) : undefined
 }
 
 /** Reads a survey record from the phone. `undefined`: the phone database can't be read. */
 export async function readSurveyFromPhone(kind: HazardKind, UNIFIEDCODE: string): Promise<ReadSurvey | undefined> {
   const record = UNIFIEDCODE ? await localRecords.find<Survey>(kind.localTable, 'UNIFIEDCODE', UNIFIEDCODE) : undefined
   return record === null ? undefined : { record, mediaKey: text(record?.GUID) }
+}
+
+/** Sends a survey record. Some servers don't return the key of a new record: then looks for the record by its code. */
+async function sendSurvey(kind: HazardKind, family: RecordFamily, key: string, record: Survey): Promise<Outcome> {
+  const reply = await families[family].save(kind, hazardToken(), key, record)
+  const outcome = outcomeOf(reply, ({ Result }) => ({
+    keys: text(Result.resultdata || key)
+      .split(',')
+      .filter(Boolean),
+  }))
+  if (!outcome.ok || outcome.keys.length) return outcome
+  const newRecord = await findOwnSurveyOnServer(kind, record)
+  return { ...outcome, keys: [typeof newRecord === 'object' ? newRecord.key : ''] }
 }
 
 /**
@@ -191,16 +203,5 @@ export async function saveSurveyOnServer(
     })
     if (stopped) return stopped
   }
-  return saveAndUpdateRangeCodes(code, newCode, async () => {
-    const reply = await families[family].save(kind, hazardToken(), key, record)
-    const outcome = outcomeOf(reply, ({ Result }) => ({
-      keys: text(Result.resultdata || key)
-        .split(',')
-        .filter(Boolean),
-    }))
-    if (!outcome.ok || outcome.keys.length) return outcome
-    // Some servers don't return the key of a new record. Look for the record by its code.
-    const newRecord = await findOwnSurveyOnServer(kind, record)
-    return { ...outcome, keys: [typeof newRecord === 'object' ? newRecord.key : ''] }
-  })
+  return saveAndUpdateRangeCodes(code, newCode, () => sendSurvey(kind, family, key, record))
 }

@@ -22,7 +22,7 @@ import type { NewPointComparison } from '@/core/ranges'
 import type { Declaration, Survey } from '@/core/records'
 import { database } from '@/platform/db'
 import { kindByName, type HazardKind } from '../kinds'
-import { findOwnSurveyOnServer, hasSameKey, isCodeTaken, isSameSurveyAsSent } from '../records'
+import { checkCode, findOwnSurveyOnServer, hasSameKey, isSameSurveyAsSent } from '../records'
 import type { DownloadedRow } from './downloadedRows'
 import { changeTrackingStatements, hasPendingChanges } from './downloadMarks'
 import { BASE_VERSION_TYPE, hasBeenOnServer, readMetadata, UNCONFIRMED_SAVES_TYPE } from './rowMetadata'
@@ -116,9 +116,9 @@ export async function findNewPointOnServer(
   const found = await search(newPoint, hasSameKey)
   if (found !== 'absent') return found
   // The search does not find points that are declared and not approved yet.
-  const isTaken = await isCodeTaken(newPoint.UNIFIEDCODE)
-  if (isTaken === undefined) throw noResponseError()
-  return isTaken ? 'codeTaken' : 'absent'
+  const codeState = await checkCode(newPoint.UNIFIEDCODE)
+  if (codeState === 'noResponse') throw noResponseError()
+  return codeState === 'taken' ? 'codeTaken' : 'absent'
 }
 
 /**

@@ -11,7 +11,7 @@ import { surveyFormName } from '../../review/patrolForm'
 import { recordToSave } from '../../survey/recordToSave'
 import { surveyDraftKeys } from '../../survey/surveyRecords'
 import { hazardKinds, type HazardKind } from '../../kinds'
-import { isCodeTaken, recordFamilyOf, serverKeyOf, readSurveyFromServer, saveSurveyOnServer } from '../../records'
+import { checkCode, recordFamilyOf, serverKeyOf, readSurveyFromServer, saveSurveyOnServer } from '../../records'
 import { findNextFreeSerial, padSerial } from '../../unifiedCode'
 import { runStatementsOrThrow, readRowsOrThrow } from '../rowMetadata'
 import { findNewPointOnServer } from '../samePoint'
@@ -47,7 +47,7 @@ async function findFreeCode(kind: HazardKind, county: string): Promise<string> {
   const localCodes = (await readRowsOrThrow(sql, [ofKind])).map(({ UNIFIEDCODE }) => UNIFIEDCODE)
   let code = ofKind + padSerial(next.Result)
   // The server may propose the code of a declared point.
-  for (let tries = 1; localCodes.includes(code) || (await isCodeTaken(code)); tries++) {
+  for (let tries = 1; localCodes.includes(code) || (await checkCode(code)) === 'taken'; tries++) {
     if (tries === MAX_CODES_TO_TRY)
       throw new UploadError(`统一编号已被其他灾害点使用，到 ${code} 为止的新编号也都被占用，请联系管理员`)
     localCodes.push(code)
