@@ -3,16 +3,20 @@ import { isEditable } from '@/common/hazard/approval'
 import { toColumnText } from '@/common/script/db/db'
 import { session } from '@/common/script/session'
 import { deleteMediaOfRecord } from '@/components/m-video/localMedia'
-import type { HazardPoint } from '@/core/records'
+import type { HazardPoint, Survey } from '@/core/records'
 import { database } from '@/platform/db'
 import { kept } from '@/platform/kept'
-import type { Page, Statement } from '@/platform/types'
+import type { Page, Row, Statement } from '@/platform/types'
 import { deleteStoredDraft, findDraftsByPrefix, findPageDrafts } from '@/record/form/storedDrafts'
 import { kindByName } from './kinds'
 import { findUnsavedRanges } from './map/openRangeDrawingPage'
 import { findNewPoint, readSentVersions } from './offline/samePoint'
 import { rememberCode } from './rememberedCodes'
 import { surveyDraftKeys } from './survey/surveyRecords'
+
+const POINTS = 'tbl_hazardbasicinfo_history'
+const TASKS = 'tbl_task_assignment'
+const PATROLS = 'tbl_xc_record'
 
 const deleteStatement = (table: string, column: string, value: unknown): Statement => ({
   sql: `delete from ${table} where ${column} = ?`,
@@ -64,17 +68,21 @@ export async function deleteLocalPoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Haza
   const mayBeOnServer = !newPoint || (await readSentVersions(newPoint)).length > 0
   if (UNIFIEDCODE && mayBeOnServer) await rememberCode(UNIFIEDCODE)
   const done = await deleteWithFiles(keys, [
-    deleteStatement('tbl_hazardbasicinfo_history', column, value),
+    deleteStatement(POINTS, column, value),
     ...(UNIFIEDCODE ? [deleteStatement('tbl_spatialinfo_history', 'SUBCODE', UNIFIEDCODE)] : []),
     ...(table ? [deleteStatement(table, column, value)] : []),
   ])
-  // Also delete what is not saved: the next new point can get the same code, and would be offered this input.
-  if (done && !mayBeOnServer) {
-    const drafts = await findPageDrafts(surveyDraftKeys(newPoint, {})[0]!)
-    const ranges = await findUnsavedRanges(newPoint, session.userId())
-    await Promise.all([...drafts.map(deleteStoredDraft), ...ranges.map((key) => kept.remove(key))])
-  }
+  if (done && !mayBeOnServer) await deleteUnsavedInput(newPoint)
   return done
+}
+/**
+ * Deletes the unsaved input and ranges of a new point. Otherwise the next new point, which can get the same code, would
+ * be offered this input.
+ */
+async function deleteUnsavedInput(newPoint: Survey): Promise<void> {
+  const drafts = await findPageDrafts(surveyDraftKeys(newPoint, {})[0]!)
+  const ranges = await findUnsavedRanges(newPoint, session.userId())
+  await Promise.all([...drafts.map(deleteStoredDraft), ...ranges.map((key) => kept.remove(key))])
 }
 
 /**
@@ -82,24 +90,37 @@ export async function deleteLocalPoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Haza
  * uploaded.
  */
 export async function deleteLocalCopyUnlessPending(point: HazardPoint): Promise<void> {
-  const { findFilesOnlyOnPhone: findFiles, findPendingUploadsByRecord: findPending } =
-    await import('./offline/pendingUploads')
-  const found = [await findPending(), await findFiles()]
-  if (found.every((items) => items && !items.has(point.UNIFIEDCODE))) await deleteLocalPoint(point)
+  const { findFilesOnlyOnPhone, findPendingUploadsByRecord } = await import('./offline/pendingUploads')
+  const pendingUploads = await findPendingUploadsByRecord()
+  const filesOnlyOnPhone = await findFilesOnlyOnPhone()
+  // The phone database can't be read, so the point may have a pending upload.
+  if (!pendingUploads || !filesOnlyOnPhone) return
+  const { UNIFIEDCODE } = point
+  if (!pendingUploads.has(UNIFIEDCODE) && !filesOnlyOnPhone.has(UNIFIEDCODE)) await deleteLocalPoint(point)
 }
 
-/** Deletes a check, or a task with its patrol, from the phone. Returns whether that worked. */
-export async function deleteLocalTaskOrCheck(table: string, GUID: string): Promise<boolean> {
-  const patrols = await keysOf('tbl_xc_record', 'TASKGUID', GUID)
-  if (!patrols) return false
-  const { hasPendingUpload: hasPending } = await import('./offline/pendingUploads')
-  const isPending = await hasPending('tbl_xc_record', GUID)
+/** Deletes a task from the phone, with its patrol. Returns whether that worked. */
+export async function deleteLocalTask(GUID: string): Promise<boolean> {
+  const patrolKeys = await keysOf(PATROLS, 'TASKGUID', GUID)
+  if (!patrolKeys) return false
+  const { hasPendingUpload } = await import('./offline/pendingUploads')
+  const isPatrolPending = await hasPendingUpload(PATROLS, GUID)
   const done = await deleteWithFiles(
-    [GUID, ...patrols],
-    [deleteStatement(table, 'GUID', GUID), deleteStatement('tbl_xc_record', 'TASKGUID', GUID)],
+    [GUID, ...patrolKeys],
+    [deleteStatement(TASKS, 'GUID', GUID), deleteStatement(PATROLS, 'TASKGUID', GUID)],
   )
   // If the patrol was not uploaded yet, also delete all its drafts. After an upload, keep them: the user still has to
   // complete and send the declaration.
-  if (done && isPending) await Promise.all((await findDraftsByPrefix(GUID)).map((draft) => deleteStoredDraft(draft)))
+  if (done && isPatrolPending) await Promise.all((await findDraftsByPrefix(GUID)).map(deleteStoredDraft))
   return done
+}
+
+/**
+ * Deletes a record from the phone, with everything that belongs to it. `table`: the local table that lists the record.
+ * Returns whether that worked.
+ */
+export async function deleteLocalRecord(table: string, record: Row): Promise<boolean> {
+  if (table === POINTS) return deleteLocalPoint(record)
+  if (table === TASKS) return deleteLocalTask(record.GUID)
+  return deleteWithFiles([record.GUID], [deleteStatement(table, 'GUID', record.GUID)])
 }

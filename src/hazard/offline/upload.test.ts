@@ -134,11 +134,7 @@ const { kindByName } = await import('../kinds')
 const { findPendingRanges, moveRangesToNewCodeStatements } = await import('./drawnRanges')
 const { checkForm, createCheckStore } = await import('../review/checkForm')
 const { createPatrolStore } = await import('../review/patrolStore')
-const {
-  deleteLocalTaskOrCheck: deleteTaskOrCheck,
-  deleteLocalCopyUnlessPending,
-  deleteLocalPoint,
-} = await import('../deleteLocalRecords')
+const { deleteLocalCopyUnlessPending, deleteLocalPoint, deleteLocalTask } = await import('../deleteLocalRecords')
 const { rememberedCodes } = await import('../rememberedCodes')
 const { createForm } = await import('@/record/form/engine')
 // The upload loads this form only when it needs it. On a slow machine, that takes longer than the time limit of a test.
@@ -946,7 +942,7 @@ it('deleting a task from the phone also deletes its pending patrol', async () =>
     ['x2', 't2'],
   ])
     await localRecords.save(PATROLS, { GUID, TASKGUID, XCINFO: '无变化' })
-  expect(await deleteTaskOrCheck('tbl_task_assignment', 't1')).toBe(true)
+  expect(await deleteLocalTask('t1')).toBe(true)
   expect([...(await findPendingUploadsByRecord())!.keys()]).toEqual(['t2'])
 })
 
