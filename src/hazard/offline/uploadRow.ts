@@ -64,6 +64,7 @@ export async function uploadRow(item: UploadItem, dialog: UploadDialog): Promise
   }
   const hasFilesOfEarlierSave = Boolean(await readMetadata(FILES_PENDING_TYPE, guid))
   if (!isRecordPending) {
+    // Only files are pending.
     if (!hasFilesOfEarlierSave) await prepareUploadOfFiles(row)
     return uploadFilesOfRow(row, guid)
   }
@@ -89,7 +90,7 @@ interface PreparedRecord {
   record: Row
   /**
    * 'alreadySaved': an earlier upload has saved the record, but got no response. 'unchanged': the server has the same
-   * values, or the record is read-only.
+   * values.
    */
   state: 'needsSave' | 'alreadySaved' | 'unchanged'
   /** The user has decided about conflicts. `existing` may be outdated by now. */

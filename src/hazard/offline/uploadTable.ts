@@ -130,7 +130,7 @@ export interface UploadTable {
    */
   findOnServer(row: PendingRow): Promise<ServerSearchResult>
   /**
-   * Gives a new point another code, after the search has returned 'codeTaken'. Asks the user first. Returns the changed
+   * Gives a new point another code. Called if `findOnServer` returns 'codeTaken'. Asks the user first. Returns the changed
    * local row.
    */
   renumber?(row: PendingRow): Promise<Row>
