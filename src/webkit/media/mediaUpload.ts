@@ -20,8 +20,10 @@ export interface MediaItem extends Row {
   Thumbnail?: string
 }
 type Progress = (percent?: number, phase?: 'start') => void
-/** `true`: success, `false`: failure, 99: the user cancelled. */
-type Done = (outcome: boolean | 99, item?: MediaItem) => void
+/** The outcome that `$mediaUpload` reports if the user chooses no file. Other outcomes: `true` success, `false` failure. */
+export const CANCELLED = 99
+type Done = (outcome: boolean | typeof CANCELLED, item?: MediaItem) => void
+/** Pages outside this repository call such functions, so the parameters can't change. */
 type Add = (
   moduleId: string,
   typeCode: string,
@@ -47,25 +49,39 @@ export async function updateFileLinks(changes: MediaChanges): Promise<boolean> {
   return reply !== undefined && reply !== false && !(isObj(reply) && reply.Success === false)
 }
 
+/** Uploads a file, and links it to the record unless `link` is missing. `undefined`: one of the two failed. */
+async function uploadAndLink(
+  file: LocalFile,
+  typeCode: string,
+  progress: Progress,
+  link?: Pick<MediaChanges, 'moduleID' | 'belongObjectGuid'>,
+): Promise<MediaItem | undefined> {
+  const { key } = await uploadFile(file, typeCode, (percent) => progress(percent))
+  if (!key) return undefined
+  if (link && !(await updateFileLinks({ addData: `${typeCode}#${key},`, deleteData: '', ...link }))) return undefined
+  const [SAVEPATH, Thumbnail] = await Promise.all([files.url(file.path), files.thumbnail(file.path)])
+  return { id: key, pId: typeCode, name: file.name, ExtName: `.${file.ext}`, SAVEPATH, Thumbnail }
+}
+
 /**
- * Returns a function that lets the user choose a file and uploads it. If the user cancels, the function calls `done`
- * with `cancelOutcome`, or does not call `done` if `cancelOutcome` is missing.
+ * Returns a function that lets the user choose a file and uploads it. `reportsCancel`: whether the function calls `done`
+ * if the user chooses no file.
  */
-const makeAdd =
-  (choose: () => Promise<LocalFile[]>, cancelOutcome?: 99): Add =>
+const createAdd =
+  (choose: () => Promise<LocalFile[]>, reportsCancel: boolean): Add =>
   async (moduleId, typeCode, _typeName, key, progress, done, later) => {
     const [file] = await choose()
-    if (!file) return cancelOutcome && done(cancelOutcome)
+    if (!file) {
+      if (reportsCancel) done(CANCELLED)
+      return
+    }
     progress(0, 'start')
-    const uploaded = await uploadFile(file, typeCode, (percent) => progress(percent))
-    if (!uploaded.key) return done(false)
-    const link = { addData: `${typeCode}#${uploaded.key},`, deleteData: '', moduleID: moduleId, belongObjectGuid: key }
-    if (!later && !(await updateFileLinks(link))) return done(false)
-    const ExtName = `.${file.ext}`
-    const [SAVEPATH, Thumbnail] = await Promise.all([files.url(file.path), files.thumbnail(file.path)])
-    done(true, { id: uploaded.key, pId: typeCode, name: file.name, ExtName, SAVEPATH, Thumbnail })
+    const link = later ? undefined : { moduleID: moduleId, belongObjectGuid: key }
+    const item = await uploadAndLink(file, typeCode, progress, link)
+    if (item) done(true, item)
+    else done(false)
   }
-const picture = (from: 'album' | 'camera') => makeAdd(() => files.images({ max: 1, compressed: true, from }), 99)
+const choosePicture = (from: 'album' | 'camera') => files.images({ max: 1, compressed: true, from })
 
 export const $mediaUpload = {
   async getMultimediaList(moduleId: string, key: string, done: (items?: MediaItem[]) => void) {
@@ -82,11 +98,11 @@ export const $mediaUpload = {
     if ((await sendRequest({ url, method: 'POST', data: {} })) === 0) done()
     else showToast('删除失败！')
   },
-  getAlbumPic: picture('album'),
-  getCameraPic: picture('camera'),
-  getAlbumVideo: makeAdd(() => files.video(), 99),
-  getCameraVideo: makeAdd(() => files.video('camera'), 99),
-  getFile: makeAdd(() => files.any()),
+  getAlbumPic: createAdd(() => choosePicture('album'), true),
+  getCameraPic: createAdd(() => choosePicture('camera'), true),
+  getAlbumVideo: createAdd(() => files.video(), true),
+  getCameraVideo: createAdd(() => files.video('camera'), true),
+  getFile: createAdd(() => files.any(), false),
 }
 
 /**
@@ -101,8 +117,11 @@ export const FILE_SOURCES = {
   文件: ['getFile', 4],
 } as const
 export type Source = keyof typeof FILE_SOURCES
-const ALL_SOURCES = Object.keys(FILE_SOURCES) as Source[]
+const SOURCES_BY_TYPE: Record<string, Source[]> = {
+  documentType: ['文件'],
+  imageType: ['相册', '拍照'],
+  media: ['相册', '拍照', '视频', '摄像'],
+}
+/** Returns the sources for a category. `typestr`: its type; a category of another type accepts files from all sources. */
 export const sourcesOf = (typestr: string): Source[] =>
-  ({ documentType: ALL_SOURCES.slice(4), imageType: ALL_SOURCES.slice(0, 2), media: ALL_SOURCES.slice(0, 4) })[
-    typestr
-  ] ?? ALL_SOURCES
+  SOURCES_BY_TYPE[typestr] ?? (Object.keys(FILE_SOURCES) as Source[])
