@@ -33,21 +33,19 @@ export async function mapCut(e: EditorState): Promise<void> {
   // The user may have drawn or selected shapes while the library was loading: clear the selection again.
   endEditing()
 
-  const remaining = new Set<Feature>()
-  for (const bound of boundWKT)
-    for (const shape of e.featuresBak) {
-      const outline = shape.getGeometry() instanceof Circle ? createCircle(shape) : shape
-      const pieces = cutToBound(bound, wkt.writeFeature(outline))
-      if (pieces === 'whole') {
-        remaining.add(shape)
-        continue
-      }
-      for (const piece of features(pieces)) {
-        piece.setId(uuid())
-        piece.setStyle(shape.getStyle())
-        remaining.add(piece)
-      }
-    }
+  /** Returns the parts of a shape that are inside a polygon; the shape itself if it is not cut. */
+  function partsInside(bound: string, shape: Feature): Feature[] {
+    const outline = shape.getGeometry() instanceof Circle ? createCircle(shape) : shape
+    const pieces = cutToBound(bound, wkt.writeFeature(outline))
+    if (pieces === 'whole') return [shape]
+    return features(pieces).map((piece) => {
+      piece.setId(uuid())
+      piece.setStyle(shape.getStyle())
+      return piece
+    })
+  }
+  // A set, because a shape that can't be cut is returned for each polygon.
+  const remaining = new Set(boundWKT.flatMap((bound) => e.featuresBak.flatMap((shape) => partsInside(bound, shape))))
   e.featuresBak.filter((shape) => !remaining.has(shape)).forEach((shape) => removeShapeLabels(e, shape))
   e.featuresBak = [...remaining]
   reSetFromBak(e)
