@@ -12,16 +12,42 @@ const wholeDigits = (value: unknown) => String(Math.trunc(Math.abs(Number(value)
 function notationOf(value: unknown): Notation | undefined {
   if (!isNumber(value)) return 'D°M′S.S″'
   const digits = wholeDigits(value)
-  return digits <= 3 ? 'D.DD' : digits >= 5 && digits <= 7 ? 'DMS.S' : undefined
+  if (digits <= 3) return 'D.DD'
+  return digits >= 5 && digits <= 7 ? 'DMS.S' : undefined
 }
 
-/** Splits an angle such as 1143005.25 (DDDMMSS.SS) into degrees, minutes and seconds. Ignores the sign. */
-function unpack(value: unknown): [degrees: number, minutes: number, seconds: number] {
+type Angle = [degrees: number, minutes: number, seconds: number]
+function splitDecimal(value: unknown): Angle {
+  const d = Math.floor(Number(value))
+  const minutes = (Number(value) - d) * 60
+  const m = Math.floor(minutes)
+  return [d, m, (minutes - m) * 60]
+}
+/** Splits an angle such as 1143005.25 (DDDMMSS.SS). Ignores the sign. */
+function splitPacked(value: unknown): Angle {
   const [whole = '', decimals = ''] = String(Math.abs(Number(value))).split('.')
   return [Number(whole.slice(0, -4)), Number(whole.slice(-4, -2)), Number(`${whole.slice(-2)}.${decimals}`)]
 }
+const toDecimal = ([d, m, s]: Angle) => String(Number((d + (m + s / 60) / 60).toFixed(8)))
 
-const degrees = (d: number, m: number, s: number) => String(Number((d + (m + s / 60) / 60).toFixed(8)))
+function convertDecimal(value: unknown, target: Notation) {
+  const [d, m, s] = splitDecimal(value)
+  const seconds = s.toFixed(2)
+  return target === 'DMS.S' ? `${d}${String(m).padStart(2, '0')}${seconds.padStart(5, '0')}` : `${d}°${m}′${seconds}″`
+}
+function convertPacked(value: unknown, target: Notation) {
+  const [d, m, s] = splitPacked(value)
+  return target === 'D.DD' ? toDecimal([d, m, s]) : `${d}°${m}′${s}″`
+}
+function convertSymbolic(value: unknown, target: Notation) {
+  if (target === 'D.DD') {
+    // For a text that is no angle, the result is 'NaN'.
+    const [, d, m, s] = SYMBOLIC.exec(String(value)) ?? []
+    return toDecimal([Number(d), Number(m), Number(s)])
+  }
+  // Converts only a text without the last sign. Any other text stays unchanged.
+  return SYMBOLIC_OPEN.exec(String(value))?.slice(1).join('') ?? value
+}
 
 /**
  * Converts an angle to the notation `target`. A value that already has this notation stays unchanged. `undefined`: the
@@ -31,25 +57,17 @@ export function zbTransform(value: unknown, target?: Notation): unknown {
   if (!value) return ''
   if (!target) return value
   const notation = notationOf(value)
-  if (!notation) return undefined
   if (notation === target) return value
-
-  if (notation === 'D.DD') {
-    const d = Math.floor(Number(value))
-    const minutes = (Number(value) - d) * 60
-    const m = Math.floor(minutes)
-    const s = ((minutes - m) * 60).toFixed(2)
-    return target === 'DMS.S' ? `${d}${String(m).padStart(2, '0')}${s.padStart(5, '0')}` : `${d}°${m}′${s}″`
+  switch (notation) {
+    case 'D.DD':
+      return convertDecimal(value, target)
+    case 'DMS.S':
+      return convertPacked(value, target)
+    case 'D°M′S.S″':
+      return convertSymbolic(value, target)
+    case undefined:
+      return undefined
   }
-  if (notation === 'DMS.S') {
-    const [d, m, s] = unpack(value)
-    return target === 'D.DD' ? degrees(d, m, s) : `${d}°${m}′${s}″`
-  }
-  if (target === 'D.DD') {
-    const [, d, m, s] = SYMBOLIC.exec(String(value)) ?? []
-    return degrees(Number(d), Number(m), Number(s))
-  }
-  return SYMBOLIC_OPEN.exec(String(value))?.slice(1).join('') ?? value
 }
 /** Second name of `zbTransform`, for templates. */
 export const transToSymCoord = zbTransform
