@@ -80,14 +80,22 @@ export function streetText(address: PositionFix['address']): string {
   return ADDRESS_PARTS.map((part) => parts.get(part) ?? '').join('')
 }
 
+/** A recording that is running. */
+interface Recording {
+  track: Track
+  /** When the last position arrived; until then, when the recording began. In milliseconds since 1970. */
+  lastFixAt: number
+  /** When the running request for a position was sent. 0: no request is running. */
+  requestedAt: number
+}
+
 export function createTrackRecorder({ name, userId, device, onPoint, onGap }: TrackOptions) {
   const prefix = `track:${name}:${userId}:`
   const state = reactive<TrackState>({ recording: false, elapsed: elapsedTimeText(0), waiting: false })
-  let track: Track | undefined
-  let timers: ReturnType<typeof setInterval>[] = []
-  let releaseScreen: (() => void) | undefined
-  let lastFixAt = 0
-  let requestedAt = 0
+  let recording: Recording | undefined
+  /** Stops the timers, and lets the screen turn off again. */
+  let stopTracking: (() => void) | undefined
+  /** Whether the phone looks up an address. This can take longer than the recording. */
   let isFindingAddress = false
 
   /** Whether the phone had room for the latest positions. */
@@ -99,59 +107,59 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
   const store = async (t: Track) => void (isStored = await kept.setShort(prefix + t.id, t))
   const removeStored = (t: Track) => void kept.remove(prefix + t.id)
 
-  function addPosition(t: Track, { latitude, longitude }: PositionFix) {
+  function addPosition(current: Recording, { latitude, longitude }: PositionFix) {
+    const { track } = current
     const now = Date.now()
-    const gap = now - lastFixAt
-    lastFixAt = now
+    const gap = now - current.lastFixAt
+    current.lastFixAt = now
     if (gap > REPORTED_GAP_MS) onGap?.(gap)
-    const last = t.points.at(-1)
+    const last = track.points.at(-1)
     const point = { latitude, longitude }
-    const isNew = last?.latitude !== latitude || last.longitude !== longitude
-    if (isNew || !t.startAddress) void findAddress(t, point)
-    if (!isNew) return
-    t.points.push(point)
-    t.endTime = now
-    void store(t)
-    onPoint?.(point, t)
+    const hasMoved = last?.latitude !== latitude || last.longitude !== longitude
+    if (hasMoved || !track.startAddress) void findAddress(track, point)
+    if (!hasMoved) return
+    track.points.push(point)
+    track.endTime = now
+    void store(track)
+    onPoint?.(point, track)
   }
 
   /**
    * Looks up the address of a position in the background, because the next positions must not wait for the address.
    * Without a network, no address is found.
    */
-  async function findAddress(t: Track, position: TrackPoint) {
+  async function findAddress(track: Track, position: TrackPoint) {
     if (isFindingAddress) return
     isFindingAddress = true
     const address = streetText(await device.addressOf(position).catch(() => undefined))
     isFindingAddress = false
-    if (!address || t !== track) return
-    t.startAddress ||= address
-    t.endAddress = address
-    void store(t)
+    if (!address || track !== recording?.track) return
+    track.startAddress ||= address
+    track.endAddress = address
+    void store(track)
   }
 
   async function requestPosition() {
-    const t = track
+    const current = recording
     // Request only one position at a time. After the timeout, request again: a request from before the phone was locked
     // may never end.
-    if (!t || Date.now() - requestedAt < POSITION_TIMEOUT_MS) return
-    const ownRequest = (requestedAt = Date.now())
+    if (!current || Date.now() - current.requestedAt < POSITION_TIMEOUT_MS) return
+    const ownRequest = Date.now()
+    current.requestedAt = ownRequest
     const fix = await device.locate({ datum: 'wgs84' }).catch(() => undefined)
-    if (ownRequest === requestedAt) requestedAt = 0
+    if (current.requestedAt === ownRequest) current.requestedAt = 0
     // A request that was slower than the next one may return an older position.
-    if (t !== track || ownRequest < lastFixAt) return
+    if (current !== recording || ownRequest < current.lastFixAt) return
     state.waiting = !fix
     if (!fix) return
     state.accuracyWarning = inaccuracyWarning(fix.accuracy) || undefined
-    addPosition(t, fix)
+    addPosition(current, fix)
   }
 
   function endRecording(): Track | undefined {
-    const ended = track
-    track = undefined
-    requestedAt = 0
-    timers.forEach(clearInterval)
-    releaseScreen?.()
+    const ended = recording?.track
+    recording = undefined
+    stopTracking?.()
     state.recording = false
     return ended
   }
@@ -160,19 +168,30 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
     state,
 
     start(subject = '') {
-      if (track) return
+      if (recording) return
       const now = Date.now()
-      track = { id: NewGuid(), subject, startTime: now, endTime: now, startAddress: '', endAddress: '', points: [] }
-      lastFixAt = now
+      const track = {
+        id: NewGuid(),
+        subject,
+        startTime: now,
+        endTime: now,
+        startAddress: '',
+        endAddress: '',
+        points: [],
+      }
+      recording = { track, lastFixAt: now, requestedAt: 0 }
       isStored = true
       Object.assign(state, { recording: true, elapsed: elapsedTimeText(0), waiting: true })
-      releaseScreen = device.awake()
-      const startedAt = now
-      timers = [
+      const letScreenTurnOff = device.awake()
+      const timers = [
         // Compute the duration from the start time, because timers stop while the phone is locked.
-        setInterval(() => (state.elapsed = elapsedTimeText(Date.now() - startedAt)), CLOCK_INTERVAL_MS),
+        setInterval(() => (state.elapsed = elapsedTimeText(Date.now() - now)), CLOCK_INTERVAL_MS),
         setInterval(requestPosition, POSITION_INTERVAL_MS),
       ]
+      stopTracking = () => {
+        timers.forEach(clearInterval)
+        letScreenTurnOff()
+      }
       void requestPosition()
     },
 
@@ -208,7 +227,9 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
     /** Recorded tracks that have ended and are not uploaded yet. */
     async readPendingTracks(): Promise<Track[]> {
       const found = await Promise.all((await kept.keys(prefix)).map((key) => kept.get<Track>(key)))
-      return found.flatMap((t) => (t && t.id !== track?.id ? [t] : [])).sort((a, b) => a.startTime - b.startTime)
+      return found
+        .flatMap((t) => (t && t.id !== recording?.track.id ? [t] : []))
+        .sort((a, b) => a.startTime - b.startTime)
     },
   }
 }
