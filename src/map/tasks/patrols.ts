@@ -5,13 +5,13 @@ import type { Row } from '@/platform/types'
 import type { LocalDb } from '../web/db'
 import {
   PAGE_SIZE,
-  pickButtons,
   joinConditions,
   openPageAction,
   createListRequestBody,
   withAllOption,
   type FilterValues,
   type TaskList,
+  type TaskRow,
 } from './taskList'
 
 const [DONE, OPEN] = ['已巡查', '待巡查']
@@ -54,6 +54,31 @@ async function withPointData(db: LocalDb, tasks: Row[]): Promise<Row[]> {
   )
   const points = new Map(found.ok ? found.rows.map((point) => [point.UNIFIEDCODE, point]) : [])
   return tasks.map((task) => ({ ...task, ...points.get(task.UNIFIEDCODE) }))
+}
+
+/** Returns the buttons for the patrol of a task, and the text of the main button. */
+function patrolButtons(r: Row): Pick<TaskRow, 'main' | 'buttons'> {
+  const form = (type: string, record: Row = {}) =>
+    openPageAction('pages/application/Screen/tabForm/tabForm', {
+      type,
+      GUID: r.GUID,
+      UNIFIEDCODE: r.UNIFIEDCODE,
+      ZHLX: r.DISASTERTYPE,
+      DISASTERUNITNAME: r.DISASTERNAME,
+      ...record,
+    })
+  const record = { XCRECORDGUID: r.XCRECORDGUID, DECLAREGUID: r.DECLAREGUID, ISYHDCHANGE: r.ISYHDCHANGE }
+  if (r.STATUS === DONE) return { buttons: [['巡查记录', form('browse', record)]] }
+  const isSaved = Boolean(r.XCRECORDGUID)
+  if (!isSaved) return { main: '巡查', buttons: [['巡查', form('xpc')]] }
+  const lacksDeclaration = resultNeedsDeclaration(r.ISYHDCHANGE) && !r.DECLAREGUID
+  return {
+    main: lacksDeclaration ? '编辑' : '提交',
+    buttons: [
+      ['提交', { submit: r.XCRECORDGUID, ok: '确定' }],
+      ['编辑', form('edit', record)],
+    ],
+  }
 }
 
 export const patrolsListDefinition: TaskList = {
@@ -99,21 +124,15 @@ export const patrolsListDefinition: TaskList = {
     },
   },
   row(r) {
-    const form = (type: string, more: Row = {}) =>
-      openPageAction('pages/application/Screen/tabForm/tabForm', {
-        type,
-        GUID: r.GUID,
-        UNIFIEDCODE: r.UNIFIEDCODE,
-        ZHLX: r.DISASTERTYPE,
-        DISASTERUNITNAME: r.DISASTERNAME,
-        ...more,
-      })
-    const record = {
-      XCRECORDGUID: r.XCRECORDGUID,
-      DECLAREGUID: r.DECLAREGUID,
-      ISYHDCHANGE: r.ISYHDCHANGE,
-    }
-    const isDone = r.STATUS === DONE
+    const { main, buttons } = patrolButtons(r)
+    const detail = openPageAction('pages/application/AuditList/common/detail/detail', {
+      sjly: r.DECLAREGUID,
+      type: r.DISASTERTYPE,
+      origin: 'st',
+      GUID: r.GUID,
+      UNIFIEDCODE: r.UNIFIEDCODE,
+      DISASTERNAME: r.DISASTERNAME,
+    })
     return {
       badge: r.STATUS,
       icon: hazardListIcon(r.DISASTERTYPE),
@@ -125,25 +144,8 @@ export const patrolsListDefinition: TaskList = {
         ['状态：', r.STATUS],
         ['下发时间：', r.TASKTIME],
       ],
-      main: !r.XCRECORDGUID ? '巡查' : resultNeedsDeclaration(r.ISYHDCHANGE) && !r.DECLAREGUID ? '编辑' : '提交',
-      buttons: pickButtons(
-        [
-          true,
-          '详情',
-          openPageAction('pages/application/AuditList/common/detail/detail', {
-            sjly: r.DECLAREGUID,
-            type: r.DISASTERTYPE,
-            origin: 'st',
-            GUID: r.GUID,
-            UNIFIEDCODE: r.UNIFIEDCODE,
-            DISASTERNAME: r.DISASTERNAME,
-          }),
-        ],
-        [!isDone && !r.XCRECORDGUID, '巡查', form('xpc')],
-        [!isDone && r.XCRECORDGUID, '提交', { submit: r.XCRECORDGUID, ok: '确定' }],
-        [isDone, '巡查记录', form('browse', record)],
-        [!isDone && r.XCRECORDGUID, '编辑', form('edit', record)],
-      ),
+      main,
+      buttons: [['详情', detail], ...buttons],
     }
   },
   markerData: (r) => ({ type: r.DISASTERTYPE, longitude: r.LONGITUDE, latitude: r.LATITUDE }),
