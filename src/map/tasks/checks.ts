@@ -6,7 +6,6 @@ import type { LoadRegions } from '../list/regions'
 import {
   CHANGE_KIND_OPTIONS,
   PAGE_SIZE,
-  pickButtons,
   toChangeKindName,
   toCheckStateName,
   joinConditions,
@@ -16,6 +15,7 @@ import {
   toCheckStateColour,
   withAllOption,
   type FilterValues,
+  type RowAction,
   type TaskList,
 } from './taskList'
 
@@ -56,6 +56,17 @@ const localRegions =
 
 /** Whether the check is assigned to a colleague. The user can see such a check but can't enter a result. */
 const isForColleague = ({ HCR }: Row, { userName }: Row) => Boolean(HCR && userName && HCR !== userName)
+
+function checkAction(r: Row, user: Row): RowAction {
+  if (r.HCYJ) return { refuse: '当前数据您已核查！' }
+  if (isForColleague(r, user)) return { refuse: `这项核查由${r.HCRREALNAME || r.HCR}负责，请他登录后核查。` }
+  return openPageAction('pages/application/onCheck/checked/checked', {
+    sjlyid: r.SJLYID,
+    type: r.SJLY,
+    GUID: r.GUID,
+    DISASTERNAME: r.DISASTERUNITNAME,
+  })
+}
 
 export const checksListDefinition: TaskList = {
   title: '核查',
@@ -118,57 +129,44 @@ export const checksListDefinition: TaskList = {
     },
     regions: localRegions,
   },
-  row: (r, user) => ({
-    badge: toCheckStateName(r.HCZT),
-    tint: toCheckStateColour(r.HCZT),
-    icon: hazardListIcon(r.DISASTERTYPE),
-    // Rows from the phone database have no `RWMC`: show the name of the hazard point.
-    // eslint-disable-next-line house/field-names -- only real back-ends send this field, not the stand-in
-    title: r.RWMC || r.DISASTERUNITNAME,
-    lines: [
-      ['地理位置：', r.LOCATION],
-      ['数据来源：', toDataSourceName(r.SJLY)],
-      ['操作类型：', toChangeKindName(r.UPDATETYPE)],
-      ['上报时间：', r.SBSJ],
-    ],
-    onBadge:
-      String(r.SJLY) === '4'
+  row(r, user) {
+    const isOpen = !r.HCYJ && !isForColleague(r, user)
+    const detail = openPageAction('pages/application/onCheck/examine/examine', {
+      action: 'add',
+      sjly: r.SJLYID,
+      type: r.DISASTERTYPE,
+      origin: r.SJLY,
+      // The opened page shows the tab for the result only if its query contains `HCYJ`.
+      ...(!isForColleague(r, user) && { HCYJ: r.HCYJ }),
+      GUID: r.GUID,
+      UNIFIEDCODE: r.UNIFIEDCODE,
+      DISASTERNAME: r.DISASTERUNITNAME,
+      MODIFYTYPE: r.MODIFYTYPE,
+      UPDATETYPE: r.UPDATETYPE,
+    })
+    const hasNoApproval = String(r.SJLY) === '4'
+    return {
+      badge: toCheckStateName(r.HCZT),
+      tint: toCheckStateColour(r.HCZT),
+      icon: hazardListIcon(r.DISASTERTYPE),
+      // Rows from the phone database have no `RWMC`: show the name of the hazard point.
+      // eslint-disable-next-line house/field-names -- only real back-ends send this field, not the stand-in
+      title: r.RWMC || r.DISASTERUNITNAME,
+      lines: [
+        ['地理位置：', r.LOCATION],
+        ['数据来源：', toDataSourceName(r.SJLY)],
+        ['操作类型：', toChangeKindName(r.UPDATETYPE)],
+        ['上报时间：', r.SBSJ],
+      ],
+      onBadge: hasNoApproval
         ? { refuse: '暂无审批流程！' }
         : openPageAction('pages/user/ShenPiDetail/ShenPiDetail', { item: r }),
-    main: r.HCYJ || isForColleague(r, user) ? undefined : '核查',
-    buttons: pickButtons(
-      [
-        true,
-        '详情',
-        openPageAction('pages/application/onCheck/examine/examine', {
-          action: 'add',
-          sjly: r.SJLYID,
-          type: r.DISASTERTYPE,
-          origin: r.SJLY,
-          // The opened page shows the tab for the result only if its query contains `HCYJ`.
-          ...(!isForColleague(r, user) && { HCYJ: r.HCYJ }),
-          GUID: r.GUID,
-          UNIFIEDCODE: r.UNIFIEDCODE,
-          DISASTERNAME: r.DISASTERUNITNAME,
-          MODIFYTYPE: r.MODIFYTYPE,
-          UPDATETYPE: r.UPDATETYPE,
-        }),
+      main: isOpen ? '核查' : undefined,
+      buttons: [
+        ['详情', detail],
+        ['核查', checkAction(r, user)],
       ],
-      [
-        true,
-        '核查',
-        r.HCYJ
-          ? { refuse: '当前数据您已核查！' }
-          : isForColleague(r, user)
-            ? { refuse: `这项核查由${r.HCRREALNAME || r.HCR}负责，请他登录后核查。` }
-            : openPageAction('pages/application/onCheck/checked/checked', {
-                sjlyid: r.SJLYID,
-                type: r.SJLY,
-                GUID: r.GUID,
-                DISASTERNAME: r.DISASTERUNITNAME,
-              }),
-      ],
-    ),
-  }),
+    }
+  },
   markerData: (r) => ({ type: r.DISASTERTYPE, longitude: r.LONGITUDE, latitude: r.LATITUDE }),
 }
