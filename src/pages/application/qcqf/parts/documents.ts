@@ -12,6 +12,7 @@ import {
   combineRecords,
   notSentOutcome,
   type FormStore,
+  type Outcome,
 } from '@/record/form/store'
 import {
   allRows,
@@ -190,7 +191,7 @@ export const documentsForm: FormTable = {
 }
 
 /** Returns a new plan or work card, in which all fields are empty texts. It does not have the fields `less`. */
-const blank = (name: string, ...less: string[]): Row => {
+function blank(name: string, ...less: string[]): Row {
   const all = Object.fromEntries(allRows(documentsForm).flatMap((row) => fieldsOf(row).map((field) => [field, ''])))
   const record: Row = { ...extractRecord(all, name), UNIFIEDCODE: '', GUID: '' }
   for (const field of less) delete record[field]
@@ -250,6 +251,21 @@ export function createDocumentsStore(UNIFIEDCODE: string, onSaved?: () => void):
   /** The point in the last save. If there was no response, the server may have moved the documents to this point. */
   let sentCode = UNIFIEDCODE
   const isGone = ({ plan, work }: PointDocuments) => (lastKnown.plan && !plan) || (lastKnown.work && !work)
+
+  /**
+   * Returns why the documents can't be saved for the point that the user has chosen, for example because it already has
+   * other documents. `undefined`: nothing prevents the save.
+   */
+  async function findObstacle(record: Row, isNew = false): Promise<Outcome | undefined> {
+    const code = record['plan.UNIFIEDCODE']
+    if (!isNew && code === lastKnown.code) return undefined
+    const found = await readPointWithDocuments(code)
+    if (!found) return notSentOutcome
+    if ('refused' in found) return refusedOutcome(found.refused)
+    const hasDocuments = found.plan || found.work
+    if (!hasDocuments || isSameDocuments(found, record)) return undefined
+    return isNew ? outdatedOutcome(WRITTEN_MEANWHILE) : refusedOutcome(`${WRITTEN_MEANWHILE}请选择其他灾害点。`)
+  }
   return {
     onSaved,
     draftKey: `documents:${UNIFIEDCODE || 'new'}`,
@@ -269,24 +285,20 @@ export function createDocumentsStore(UNIFIEDCODE: string, onSaved?: () => void):
     async reread({ record = {} }) {
       const found = await readPointWithDocuments(lastKnown.code)
       if (!found || 'refused' in found) return found
-      if (!isGone(found) || sentCode === lastKnown.code) return { record: toFormRecord(found), isNew: isGone(found) }
+      if (!isGone(found)) return { record: toFormRecord(found), isNew: false }
+      if (sentCode === lastKnown.code) return { record: toFormRecord(found), isNew: true }
+      // The documents are gone from their point. The last save may have moved them to another one.
       const moved = await readPointWithDocuments(sentCode)
       if (!moved || 'refused' in moved) return moved
-      const isMoved = isSameDocuments(moved, record)
-      if (isMoved) lastKnown.code = sentCode
-      return { record: toFormRecord(moved), isNew: !isMoved }
+      if (!isSameDocuments(moved, record)) return { record: toFormRecord(moved), isNew: true }
+      lastKnown.code = sentCode
+      return { record: toFormRecord(moved), isNew: false }
     },
     async save(record, { opened }) {
-      const [plan, work] = [extractRecord(record, 'plan'), extractRecord(record, 'work')]
-      if (opened.isNew || plan.UNIFIEDCODE !== lastKnown.code) {
-        const found = await readPointWithDocuments(plan.UNIFIEDCODE)
-        if (!found) return notSentOutcome
-        if ('refused' in found) return refusedOutcome(found.refused)
-        if ((found.plan || found.work) && !isSameDocuments(found, record))
-          return opened.isNew
-            ? outdatedOutcome(WRITTEN_MEANWHILE)
-            : refusedOutcome(`${WRITTEN_MEANWHILE}请选择其他灾害点。`)
-      }
+      const obstacle = await findObstacle(record, opened.isNew)
+      if (obstacle) return obstacle
+      const plan = extractRecord(record, 'plan')
+      const work = extractRecord(record, 'work')
       sentCode = plan.UNIFIEDCODE
       const reply = await qcqfApi.QCQFSaveForm(hazardToken(), plan, work)
       const outcome = outcomeOf(reply, ({ Result }) => {
@@ -300,7 +312,8 @@ export function createDocumentsStore(UNIFIEDCODE: string, onSaved?: () => void):
       const found = await readPointWithDocuments(data['plan.UNIFIEDCODE'])
       if (!found || 'refused' in found) return 'noResponse'
       if (!found.plan && !found.work) return 'absent'
-      const [record, sent] = [toFormRecord(found), userFieldsOf(data)]
+      const record = toFormRecord(found)
+      const sent = userFieldsOf(data)
       // If the user had filled in nothing, only empty documents on the server can come from their save.
       const isOwn = Object.keys(sent).length ? matchesSent(record, sent) : !Object.keys(userFieldsOf(record)).length
       return isOwn ? { key: String(found.plan?.GUID ?? found.work?.GUID), record } : 'absent'
