@@ -95,12 +95,38 @@ export const reportForm: FormTable = {
   saveMessages: { busy: '保存中...', done: '提交成功！', failed: '保存失败!', event: 'disasterAddSuccess' },
 }
 
+const EMPTY_REPORT = {
+  DANGECASETITLE: '',
+  ISZAIQINGORXIANQING: '',
+  OCCURTIME: '',
+  HAPPENPLACE: '',
+  DISASTRENAME: '',
+  DISASTRETYPE: '',
+  DISASTERCODE: '',
+  XZQH: '',
+  XZQHNAME: '',
+  ALARMLEVEL: '',
+  ALARMSOURCE: '',
+  RECEIVEUNIT: '',
+  RECEIVEPERSON: '',
+  ALARMDETAIL: '',
+  LONGITUDE: '',
+  LATITUDE: '',
+  THREATENPERSON: '',
+  THREATENMONEY: '',
+  DAETH: '',
+  CAICHANLOSS: '',
+  PROVINCE: '',
+  PROVINCENAME: '',
+  CITY: '',
+  CITYNAME: '',
+  COUNTY: '',
+  COUNTYNAME: '',
+  TOWN: '',
+  TOWNNAME: '',
+}
+/** Fields that the server expects as numbers. */
 const NUMBERS = ['LONGITUDE', 'LATITUDE', 'THREATENPERSON', 'THREATENMONEY', 'DAETH', 'CAICHANLOSS']
-const REGION = ['PROVINCE', 'CITY', 'COUNTY', 'TOWN'].flatMap((level) => [level, `${level}NAME`])
-const TEXTS = [
-  ...['DANGECASETITLE', 'ISZAIQINGORXIANQING', 'OCCURTIME', 'HAPPENPLACE', 'DISASTRENAME', 'DISASTRETYPE'],
-  ...['DISASTERCODE', 'XZQH', 'XZQHNAME', 'ALARMLEVEL', 'ALARMSOURCE', 'RECEIVEUNIT', 'RECEIVEPERSON', 'ALARMDETAIL'],
-]
 
 /**
  * Converts the form's record to the report that the server expects. The server has no fields for the second phone
@@ -109,15 +135,15 @@ const TEXTS = [
 export function reportToSend({ contact, received, ...record }: Row, ALARMTIME: string): Row {
   const line = (label: string, value = '') => value.trim() && `${label}：${value.trim()}`
   const summary = [record.ALARMDETAIL, line('联系电话', contact), line('接警时间', received)]
-  const number = (value: unknown) => {
-    const n = Number(value || 0)
-    return Number.isNaN(n) ? null : n
+  const numberOf = (field: string) => {
+    const value = Number(record[field] || 0)
+    return Number.isNaN(value) ? null : value
   }
   return {
     ...record,
     // A draft of an earlier version has no region codes if the user has chosen a hazard point.
     ...regionOfPoint({ ...record, UNIFIEDCODE: record.DISASTERCODE }),
-    ...Object.fromEntries(NUMBERS.map((field) => [field, number(record[field])])),
+    ...Object.fromEntries(NUMBERS.map((field) => [field, numberOf(field)])),
     ALARMDETAIL: summary.filter(Boolean).join('\n'),
     ALARMTIME,
   }
@@ -159,7 +185,7 @@ export const createStoreForNewDisasterReport = (data?: string): FormStore => {
     appendOnly: 'many',
     open: async () => ({
       record: {
-        ...Object.fromEntries([...TEXTS, ...NUMBERS, ...REGION].map((field) => [field, ''])),
+        ...EMPTY_REPORT,
         RECEIVEDATE: timeText(),
         ALARMPERSON: userName,
         PHONE: phone,
