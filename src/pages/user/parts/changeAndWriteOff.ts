@@ -1,4 +1,5 @@
-/* Form tables for a change and a write-off of a hazard point, as separate pages. The forms store names, not codes. */
+/* Form tables for a change and a write-off of a hazard point, as separate pages. No button of the app opens these pages.
+   `refusingStore` tells the user at the save where to declare a change. The forms store names, not codes. */
 import { dictionary } from '@/common/script/dictionary'
 import { removeOptionCodes, optionsWithoutCodes } from '@/core/options'
 import { PATROLS_PLACE } from '@/core/review'
