@@ -106,9 +106,12 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
   }
 
   // ---- restoring a draft
-  /** For a form with several records: whether one of them was deleted after the user had typed the draft. */
+  /**
+   * For an existing record that consists of several records: whether one of them was deleted after the user had typed
+   * the draft.
+   */
   const isPartDeleted = ({ before }: DraftInput): boolean =>
-    Object.keys(recordKeysIn(before)).some((field) => isBlank(record[field]))
+    !opened.value.isNew && Object.keys(recordKeysIn(before)).some((field) => isBlank(record[field]))
   /**
    * The form has just set some values itself, such as the current time. Replaces them with the values that it set when
    * the user started the draft (`first`).
@@ -118,32 +121,48 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
     const presetValues = Object.entries(first).filter(([field, value]) => !isBlank(value) && isBlank(copiedFrom[field]))
     formRecord.presetFields(Object.fromEntries(presetValues))
   }
+  function restoreIntoNewRecord({ fields, first, achieved }: DraftInput): void {
+    restorePresetValues(first)
+    progress = achieved ?? emptyProgress()
+    Object.assign(record, fields)
+  }
+  /** `fields`: the part of the draft's input that the record does not have yet. */
+  function restoreIntoExistingRecord({ achieved }: DraftInput, fields: Row): void {
+    progress = achieved ?? emptyProgress()
+    Object.assign(record, fields)
+    // If a field is not restored, the record already has the value that the user wants. Remove the field from the
+    // unconfirmed saves, too: otherwise `unsavedFields` could count it as input again.
+    for (const attempt of progress.tries)
+      attempt.typed = Object.fromEntries(Object.entries(attempt.typed).filter(([field]) => field in fields))
+  }
   /**
    * Restores a draft into the opened record. If a colleague has changed fields that the draft contains, `choose` asks
    * the user which values to keep. `false`: the user has closed the page instead, and the input is not restored.
    */
   async function restore(draft: DraftInput, choose?: ChooseValues): Promise<boolean> {
     const situation = situationOf(draft, opened.value)
-    const isExisting = !opened.value.isNew
-    isGone.value = situation === 'deleted' || (isExisting && isPartDeleted(draft))
+    isGone.value = situation === 'deleted' || isPartDeleted(draft)
     restoredBefore = draft.before
-    let { fields } = draft
-    if (situation === 'mergeable') {
-      const { merged, clashes, ask } = applyDraft(draft, record, fieldGroups)
-      const chosen = clashes.length && choose ? await ask(choose) : {}
-      if (!chosen) return false
-      fields = changedFieldValues({ ...merged, ...chosen }, record)
+    switch (situation) {
+      case 'mergeable': {
+        const { merged, clashes, ask } = applyDraft(draft, record, fieldGroups)
+        const chosen = clashes.length && choose ? await ask(choose) : {}
+        if (!chosen) return false
+        restoreIntoExistingRecord(draft, changedFieldValues({ ...merged, ...chosen }, record))
+        break
+      }
+      case 'not mergeable':
+        restoreIntoExistingRecord(draft, draft.fields)
+        break
+      case 'new':
+      case 'deleted':
+        restoreIntoNewRecord(draft)
+        break
+      case 'local copy':
+        restoreIntoNewRecord(draft)
+        // Count restored fields as input even if the local copy has the same values, because that copy may be outdated.
+        for (const field in draft.fields) delete formRecord.unchangedRecord[field]
     }
-    if (!isExisting) restorePresetValues(draft.first)
-    progress = draft.achieved ?? emptyProgress()
-    Object.assign(record, fields)
-    // Count restored fields as input even if the local copy has the same values, because that copy may be outdated.
-    if (situation === 'local copy') for (const field in fields) delete formRecord.unchangedRecord[field]
-    // If a field was not restored, the record already has the value that the user wants. Remove the field from the
-    // unconfirmed saves, too: otherwise `unsavedFields` could count it as input again.
-    if (isExisting)
-      for (const attempt of progress.tries)
-        attempt.typed = Object.fromEntries(Object.entries(attempt.typed).filter(([field]) => field in fields))
     formRecord.updateBlockCounts()
     return true
   }
