@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { Page } from '@/platform/types'
-import { failureTextAfterLeaving, offerToReopen, type Failure } from './outcomeMessages'
+import { failureTextAfterLeaving, offerToReopen, type Failure, type InputFate } from './outcomeMessages'
 import { RECORD_GONE_MESSAGE } from './saving'
 import { outcomeOf, outdatedOutcome, refusedOutcome, stoppedOutcome, notSentOutcome } from './store'
 
@@ -20,11 +20,11 @@ test.each([
   ['the record is gone', stoppedOutcome(RECORD_GONE_MESSAGE)],
   ['the outcome is unknown', outcomeOf(undefined)],
 ])('if %s, a user who has left the page reads whether the phone had room for the input', (_, outcome) => {
-  const read = (isStorageFull: boolean) => failureTextAfterLeaving('甲坡', outcome as Failure, {}, isStorageFull)
-  expect(read(false)).toMatch(/已填写的内容会保留。$/)
-  expect(read(true)).toMatch(/手机存储空间不足，已填写的内容无法保留。$/)
+  const read = (inputFate: InputFate) => failureTextAfterLeaving('甲坡', outcome as Failure, {}, inputFate)
+  expect(read('kept')).toMatch(/已填写的内容会保留。$/)
+  expect(read('notStored')).toMatch(/手机存储空间不足，已填写的内容无法保留。$/)
   // Without the stored attempt, a later save can't find out whether the record has arrived.
-  expect(read(true)).not.toMatch(/会保留|不会重复提交/)
+  expect(read('notStored')).not.toMatch(/会保留|不会重复提交/)
 })
 
 test.each([

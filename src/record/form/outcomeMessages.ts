@@ -15,12 +15,32 @@ export const BRIEF_TOAST = { ms: 1000 } as const
 export type Failure = Extract<Outcome, { ok: false }>
 export type UserNotifier = ReturnType<typeof createUserNotifier>
 
+/**
+ * What happens to the input of a save that did not succeed, if the user has left.
+ * - 'kept': the phone has stored it in the draft.
+ * - 'notStored': the phone had no room for it.
+ * - 'deleted': the form has no draft, so its input was deleted when the user left.
+ */
+export type InputFate = 'kept' | 'notStored' | 'deleted'
+
 const INPUT_KEPT = '已填写的内容会保留'
-const INPUT_NOT_KEPT = '手机存储空间不足，已填写的内容无法保留'
+const INPUT_NOT_STORED = '手机存储空间不足，已填写的内容无法保留'
 const INPUT_DELETED = '已填写的内容没有保留，请重新填写。'
+/** Says what happens to the input. */
+const INPUT_FATE_TEXTS: Record<InputFate, string> = {
+  kept: `${INPUT_KEPT}。`,
+  notStored: `${INPUT_NOT_STORED}。`,
+  deleted: INPUT_DELETED,
+}
+/** Says what happens to the input, and what the user can do next. */
+const NEXT_STEP_TEXTS: Record<InputFate, string> = {
+  kept: `${INPUT_KEPT}，请重新打开后提交。`,
+  notStored: `${INPUT_NOT_STORED}，请重新填写。`,
+  deleted: INPUT_DELETED,
+}
 /** If the phone is too full to store the input, corrects a message that promises to keep it. */
 export const correctPromise = (text: string, isStorageFull: boolean): string =>
-  isStorageFull ? text.replace(INPUT_KEPT, INPUT_NOT_KEPT) : text
+  isStorageFull ? text.replace(INPUT_KEPT, INPUT_NOT_STORED) : text
 
 /**
  * Returns the message for a save that did not succeed. If the record may have arrived, the message does not say that
@@ -32,43 +52,50 @@ export function failureText({ message, noResponse }: Failure, messages: SaveMess
   return `${failed}${message || (noResponse ? NETWORK_ERROR_MESSAGE : '')}` || '保存失败！'
 }
 
-/**
- * Returns the message for a save that did not succeed, for a user who has left the page. `isStorageFull`: the phone had
- * no room for the input. `isDeleted`: the form has no draft, so its input was deleted when the user left.
- */
+/** Returns the message for a save that did not succeed, for a user who has left the page. */
 export function failureTextAfterLeaving(
+  name: string,
+  outcome: Failure,
+  words?: SaveMessages,
+  inputFate: InputFate = 'kept',
+): string {
+  const isStorageFull = inputFate === 'notStored'
+  // The full phone could not store the request, either. So a retry may save the record twice.
+  const isRequestForgotten = isStorageFull && outcome.noResponse === 'sent'
+  const reason = failureText(isRequestForgotten ? { ...outcome, message: UNSTORED_REQUEST_TEXT } : outcome, words)
+  const end = /[。！!？]$/.test(reason) ? '' : '。'
+  // Always say whether the input is kept, because the user no longer sees the form. Some reasons say it already.
+  const inputText = reason.includes('保留') ? '' : INPUT_FATE_TEXTS[inputFate]
+  return `“${name}”${correctPromise(reason, isStorageFull)}${end}${inputText}`
+}
+/** Returns the message for a save that got no response before the session has expired. */
+function expiredSessionText(name: string, { noResponse }: Failure, inputFate: InputFate): string {
+  const status = noResponse === 'sent' ? '可能已经提交，没有得到确认' : '没有提交'
+  return `“${name}”${status}：登录已失效。${NEXT_STEP_TEXTS[inputFate]}`
+}
+
+/**
+ * Shows why a save did not succeed to a user who no longer sees the form: they left it, or an expired session closes
+ * it. Returns `false`, without a message, if the form is still visible. `isStorageFull`: the phone had no room for the
+ * input. `isDeleted`: the form has no draft, so its input was deleted when the user left.
+ */
+export function showFailureAfterLeaving(
+  page: Page,
+  notifyUser: UserNotifier,
   name: string,
   outcome: Failure,
   words?: SaveMessages,
   isStorageFull = false,
   isDeleted = false,
-): string {
-  const isForgotten = isStorageFull && outcome.noResponse === 'sent'
-  const why = failureText(isForgotten ? { ...outcome, message: UNSTORED_REQUEST_TEXT } : outcome, words)
-  const end = /[。！!？]$/.test(why) ? '' : '。'
-  // Always say whether the input is kept, because the user no longer sees the form.
-  const text = `“${name}”${why}${end}${why.includes('保留') ? '' : isDeleted ? INPUT_DELETED : `${INPUT_KEPT}。`}`
-  return correctPromise(text, isStorageFull)
-}
-
-/**
- * Shows why a save did not succeed to a user who no longer sees the form: they left it, or an expired session closes
- * it. Returns `false`, without a message, if the form is still visible.
- */
-export function showFailureAfterLeaving(
-  page: Page,
-  notifyUser: UserNotifier,
-  ...[name, outcome, words, isStorageFull, isDeleted]: Parameters<typeof failureTextAfterLeaving>
 ): boolean {
   const isExpired = isSessionExpired()
   if (page.ref.alive && !isExpired) return false
-  const status = outcome.noResponse === 'sent' ? '可能已经提交，没有得到确认' : '没有提交'
-  const nextIfStored = isStorageFull ? `${INPUT_NOT_KEPT}，请重新填写。` : `${INPUT_KEPT}，请重新打开后提交。`
-  const next = isDeleted ? INPUT_DELETED : nextIfStored
+  const storedOrNot = isStorageFull ? 'notStored' : 'kept'
+  const inputFate = isDeleted ? 'deleted' : storedOrNot
   const text =
     isExpired && outcome.noResponse
-      ? `“${name}”${status}：登录已失效。${next}`
-      : failureTextAfterLeaving(name, outcome, words, isStorageFull, isDeleted)
+      ? expiredSessionText(name, outcome, inputFate)
+      : failureTextAfterLeaving(name, outcome, words, inputFate)
   void notifyUser(text, isExpired)
   return true
 }
