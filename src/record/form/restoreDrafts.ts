@@ -67,10 +67,14 @@ export function createDraftRestorer({ page, table, form, photoFields, store, cho
   async function decide(draft: Draft, questionNumber: number): Promise<Decision> {
     if (isAlreadySaved(draft)) return 'delete'
     if (isDeferredSave(draft)) return 'restore'
-    const isWanted = await askOnceToRestore(page, questionNumber, summaryOf(draft))
-    if (isWanted === undefined) return 'keep'
-    if (isWanted) return 'restore'
-    return draft.saved ? 'restore deferred save' : 'delete'
+    switch (await askOnceToRestore(page, questionNumber, summaryOf(draft))) {
+      case 'restore':
+        return 'restore'
+      case 'decline':
+        return draft.saved ? 'restore deferred save' : 'delete'
+      case 'unanswered':
+        return 'keep'
+    }
   }
 
   // ---- carrying out the decision
@@ -145,7 +149,8 @@ export function createDraftRestorer({ page, table, form, photoFields, store, cho
     async askAndDiscard(drafts: StoredDraft[]): Promise<void> {
       for (const stored of drafts) {
         if (isDeferredSave(stored.draft)) continue
-        if ((await askOnceToRestore(page, 0, summaryOf(stored.draft))) === false) await discardStoredDraft(stored)
+        const answer = await askOnceToRestore(page, 0, summaryOf(stored.draft))
+        if (answer === 'decline') await discardStoredDraft(stored)
       }
     },
   }

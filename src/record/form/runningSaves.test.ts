@@ -38,7 +38,7 @@ test.each([
   const page = { ...newPage(), dialog } as unknown as Page
   void trackSave(newPage().ref, ['task', pointKey('1')], Promise.resolve(), async () => undefined)
   await waitForSaves(page, [key])
-  expect(await askOnceToRestore(page, 0, { name: '', unconfirmed: false, photos: false })).toBe(true)
+  expect(await askOnceToRestore(page, 0, { name: '', unconfirmed: false, photos: false })).toBe('restore')
   expect(dialog).toHaveBeenCalledTimes(questions)
 })
 

@@ -145,9 +145,9 @@ export async function offerToRestoreUnsavedPoint(
     // reuse the latest answer.
     forgetRestoreAnswers(page)
     const summary = { ...summarizeDrafts(point.drafts), stays: point.hasNoProject }
-    const restores = await askOnceToRestore(page, 0, summary)
-    if (restores === undefined) return false
-    if (restores) {
+    const answer = await askOnceToRestore(page, 0, summary)
+    if (answer === 'unanswered') return false
+    if (answer === 'restore') {
       await movePoint(point, draftKey)
       return true
     }
