@@ -66,6 +66,7 @@ export function useFormPage(
     void form.switchStore(mode === 'online')
   })
   const inputText = () => JSON.stringify(form.unsavedFields())
+  const NO_INPUT = '{}'
 
   /** `isRetry`: the same save continues offline, so `confirmSave` does not run again. */
   async function save(isRetry = false): Promise<void> {
@@ -74,22 +75,27 @@ export function useFormPage(
     const { readOnlyBecause } = form.opened.value
     if (readOnlyBecause) return page.toast(readOnlyBecause)
     // While a save is running, `Savedata` sends nothing and only tells the user to wait.
-    if (form.runningSave()) return void (await form.Savedata())
+    if (form.runningSave()) {
+      await form.Savedata()
+      return
+    }
     // Leave the field first, because some rows correct their text only then. On an iPhone, a tapped button takes no focus.
     closeKeyboard()
     if (!complete()) return
     if (!isRetry && confirmSave && !(await confirmSave())) return
     const notifyUser = createUserNotifier()
     const wasUnconfirmed = mayHaveArrived()
-    const input = inputText()
+    const inputBefore = inputText()
     // Read the keys now: they contain the id of the user, and another user may have signed in when the save ends.
     const keys = form.saveKeys()
     form.isInputBlocked.value = true
     try {
       const outcome = await form.Savedata()
       if (form.appendOnly() === 'one' && (outcome.ok || outcome.earlierKeys)) noteSubmitted(keys)
-      // Whether the user has continued offline during the save, and typed on. The page must then stay open.
-      const hasTypedOn = !form.isInputBlocked.value && inputText() !== (outcome.ok ? '{}' : input)
+      // During a save, only the change to offline work unblocks the input. If the user has typed on since, the page must
+      // stay open.
+      const hasContinuedOffline = !form.isInputBlocked.value
+      const hasTypedOn = hasContinuedOffline && inputText() !== (outcome.ok ? NO_INPUT : inputBefore)
       if (outcome.ok) await finishSave(outcome, wasUnconfirmed, hasTypedOn)
       else if (outcome.earlierKeys) await leaveWithMessage(outcome.message, notifyUser)
       else await handleFailure(outcome, notifyUser, hasTypedOn)
@@ -123,20 +129,40 @@ export function useFormPage(
     else if (!page.ref.alive) page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)
   }
 
-  /** Tells the user that the record is saved, and leaves the page, runs `afterSave`, or keeps the form open. */
+  /** Returns what the page does after a successful save. */
+  function nextAfterSave(hasTypedOn: boolean): 'runAfterSave' | 'leave' | 'continueRecord' | 'nextRecord' | 'stay' {
+    if (afterSave) return 'runAfterSave'
+    // If there is no page to go back to, the form stays open.
+    if (page.pageBelow() && !hasTypedOn) return 'leave'
+    const appendOnly = form.appendOnly()
+    if (!appendOnly) return 'continueRecord'
+    return appendOnly === 'many' ? 'nextRecord' : 'stay'
+  }
+  /** Tells the user that the record is saved, and then does what `nextAfterSave` says. */
   async function finishSave(outcome: Saved, wasUnconfirmed: boolean, hasTypedOn: boolean): Promise<void> {
-    // If there is no page to go back to, the form stays open, and the user needs a success message.
-    const stays = !afterSave && (!page.pageBelow() || hasTypedOn)
-    // Also show a success message if an earlier save got no response: the user has read that its outcome is unknown.
-    const text = (saveMessages.done ?? (stays || wasUnconfirmed ? SAVED : '')) + (outcome.todo ?? '')
+    const next = nextAfterSave(hasTypedOn)
+    // The user needs a success message if the form stays open, or if an earlier save got no response: they have read
+    // that its outcome is unknown.
+    const mustConfirm = wasUnconfirmed || (next !== 'runAfterSave' && next !== 'leave')
+    const text = (saveMessages.done ?? (mustConfirm ? SAVED : '')) + (outcome.todo ?? '')
     if (text) showSuccess(text)
     announceSave()
-    if (afterSave) return void (await afterSave(outcome))
-    if (stays && form.appendOnly() !== 'one') return form.appendOnly() ? form.startNextRecord() : form.resumeDraft()
-    finished = true
-    if (stays) return
-    if (saveMessages.leaveAfter) await new Promise((over) => setTimeout(over, saveMessages.leaveAfter))
-    page.back(pagesToGoBack(outcome))
+    switch (next) {
+      case 'runAfterSave':
+        await afterSave?.(outcome)
+        return
+      case 'continueRecord':
+        return form.resumeDraft()
+      case 'nextRecord':
+        return form.startNextRecord()
+      case 'stay':
+        finished = true
+        return
+      case 'leave':
+        finished = true
+        if (saveMessages.leaveAfter) await new Promise((over) => setTimeout(over, saveMessages.leaveAfter))
+        page.back(pagesToGoBack(outcome))
+    }
   }
 
   /** Tells the user that an earlier attempt has saved the record, and closes the page: nothing is left to do. */
