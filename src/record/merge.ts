@@ -75,11 +75,33 @@ export function pickFieldsWithGroups(fields: string[], record: Row, baseVersion:
   return Object.fromEntries([...new Set([...fields, ...whole.flat()])].map((one) => [one, record[one]]))
 }
 
-/**
- * Merges the record on the phone (`own`) with the server version. `baseVersion`: the record as the phone last read it.
- * `attempts`: for each save that got no response, the fields that it changed. A server value that equals a value from
- * an attempt is the user's own, so overwriting it is no conflict.
- */
+interface Versions {
+  /** The record on the phone. */
+  own: Row
+  /** The record as the phone last read it. */
+  baseVersion: Row
+  serverVersion: Row
+  /**
+   * For each save that got no response, the fields that it changed. A server value that equals a value from an attempt
+   * is the user's own, so overwriting it is no conflict.
+   */
+  attempts: Row[]
+}
+/** Whether saving the user's values of these fields would overwrite a change by a colleague. */
+function wouldOverwriteColleague(group: string[], { own, baseVersion, serverVersion, attempts }: Versions): boolean {
+  const serverEquals = (row: Row) =>
+    group.every((field) => isStoredValue(serverVersion[field], field in row ? row[field] : baseVersion[field]))
+  if (serverEquals(baseVersion) || attempts.some(serverEquals)) return false
+  // In every field, the server has the same value as the user, or is empty as before: nothing is overwritten.
+  const addsNothing = group.every(
+    (field) =>
+      isSameValue(serverVersion[field], own[field]) ||
+      (isSameValue(serverVersion[field], '') && isSameValue(baseVersion[field], '')),
+  )
+  return !addsNothing
+}
+
+/** Merges the record on the phone with the server version. `Versions` describes the records and `attempts`. */
 export function merge(
   own: Row,
   baseVersion: Row,
@@ -99,21 +121,16 @@ export function merge(
     const group = groups.find((fields) => fields.includes(field)) ?? [field]
     group.forEach((one) => handled.add(one))
     const differing = group.filter((one) => one in own && !isSameValue(own[one], serverVersion[one]))
-    const serverEquals = (row: Row) =>
-      group.every((one) => isStoredValue(serverVersion[one], one in row ? row[one] : baseVersion[one]))
-    // In every field of the group, the server has the same value as the user, or is empty as before. So a save of the
-    // user's values overwrites nothing of a colleague's.
-    const addsNothing = group.every(
-      (one) =>
-        isSameValue(serverVersion[one], own[one]) ||
-        (isSameValue(serverVersion[one], '') && isSameValue(baseVersion[one], '')),
-    )
-    const isFromColleague = !serverEquals(baseVersion) && !addsNothing && !attempts.some(serverEquals)
-    if (!isFromColleague) for (const one of differing) record[one] = own[one]
-    else if (differing.length && group.some((one) => changed.includes(one))) clashes.push(differing)
-    // The server already has the user's values, perhaps from an upload that got no response. Count the fields as
-    // changed all the same, so that the upload is repeated and gets its response.
-    if (!differing.length) for (const one of group) knownServerVersion[one] = baseVersion[one]
+    if (!differing.length) {
+      // The server already has the user's values, perhaps from an upload that got no response. Count the fields as
+      // changed all the same, so that the upload is repeated and gets its response.
+      for (const one of group) knownServerVersion[one] = baseVersion[one]
+    } else if (!wouldOverwriteColleague(group, { own, baseVersion, serverVersion, attempts })) {
+      for (const one of differing) record[one] = own[one]
+    } else if (group.some((one) => changed.includes(one))) {
+      clashes.push(differing)
+    }
+    // Otherwise only an attempt has changed the group, and the user has undone that change: keep the colleague's values.
   }
   if (changed.length)
     for (const stamp of STAMPS) if (!isSameValue(own[stamp], baseVersion[stamp])) record[stamp] = own[stamp]
