@@ -14,9 +14,10 @@
  */
 import { session } from '@/common/script/session'
 import { fileLocation } from '@/components/m-video/localMedia'
+import type { Row } from '@/platform/types'
 import type { DraftInput } from './applyDraft'
 import type { WaitingFile } from './fileLists'
-import { emptyProgress } from './saving'
+import type { SaveProgress } from './saving'
 
 /**
  * A draft as the phone stores it: the input (`DraftInput`), and what belongs to it. Phones have stored drafts, so the
@@ -58,29 +59,42 @@ export const isDeferredSave = (draft: Draft): boolean =>
   draft.saved.at === draft.at &&
   photoPathsOf(draft).every((photo) => draft.saved!.photos.includes(photo))
 /** Returns the draft as it was at its deferred save. `undefined`: the draft has no deferred save. */
-export const withoutLaterInput = ({ saved, files = [], here = [] }: DraftPhotos & Pick<Draft, 'saved'>) =>
-  saved && {
+export function withoutLaterInput({ saved, files = [], here = [] }: DraftPhotos & Pick<Draft, 'saved'>) {
+  if (!saved) return undefined
+  return {
     ...saved,
     files: files.filter((file) => saved.photos.includes(fileLocation(file))),
     here: here.filter((photo) => saved.photos.includes(photo)),
     saved,
   }
+}
+
+// ---- merging two drafts of one record
+/**
+ * Merges `before`, the values that the record had before the user typed. If both drafts contain a field, only the
+ * earlier draft has the original value.
+ */
+function mergeValuesBefore(earlier: Draft, later: Draft): Row | undefined {
+  if (!earlier.before && !later.before) return undefined
+  const onlyInLater = Object.entries(later.before ?? {}).filter(([field]) => !(field in earlier.fields))
+  return { ...Object.fromEntries(onlyInLater), ...earlier.before }
+}
+function mergeProgress(earlier?: SaveProgress, later?: SaveProgress): SaveProgress | undefined {
+  if (!earlier && !later) return undefined
+  return {
+    steps: { ...earlier?.steps, ...later?.steps },
+    sent: { ...earlier?.sent, ...later?.sent },
+    tries: [...(earlier?.tries ?? []), ...(later?.tries ?? [])],
+  }
+}
 /** Merges two drafts of one record. If both contain a field, the value in `later` is used. */
 export function mergeDrafts(earlier: Draft, later: Draft): Draft {
-  // `before` contains the values that the record had before the user typed. If both drafts contain a field, only the
-  // earlier draft has the original value.
-  const laterBefore = Object.entries(later.before ?? {}).filter(([field]) => !(field in earlier.fields))
-  const [earlierProgress, laterProgress] = [earlier.achieved ?? emptyProgress(), later.achieved ?? emptyProgress()]
   return {
     ...earlier,
     ...later,
     fields: { ...earlier.fields, ...later.fields },
-    before: (earlier.before || later.before) && { ...Object.fromEntries(laterBefore), ...earlier.before },
-    achieved: (earlier.achieved || later.achieved) && {
-      steps: { ...earlierProgress.steps, ...laterProgress.steps },
-      sent: { ...earlierProgress.sent, ...laterProgress.sent },
-      tries: [...earlierProgress.tries, ...laterProgress.tries],
-    },
+    before: mergeValuesBefore(earlier, later),
+    achieved: mergeProgress(earlier.achieved, later.achieved),
     files: [...(earlier.files ?? []), ...(later.files ?? [])],
     here: [...(earlier.here ?? []), ...(later.here ?? [])],
   }
@@ -91,6 +105,9 @@ export function mergeDrafts(earlier: Draft, later: Draft): Draft {
 export const draftPrefixOf = (userId = session.userId()) => `draft:${userId}:`
 /** Separates the draft key from the record key in the storage key of a new record. */
 export const NEW_RECORD_MARK = ':new:'
-/** Returns the storage key of a draft. `newRecordKey`: each new record has a draft of its own. */
+/**
+ * Returns the storage key of a draft. `newRecordKey`: each new record has a draft of its own. The key can't be taken apart
+ * again, because names of forms and draft keys can contain colons, too.
+ */
 export const draftStorageKey = (formName: string, draftKey: string, newRecordKey = '') =>
   `${draftPrefixOf()}${formName}:${draftKey}${newRecordKey && NEW_RECORD_MARK + newRecordKey}`
