@@ -21,6 +21,8 @@ export function createFormRecord(table: FormTable, { isOnline = () => true, mode
    * The current values of all fields. Codes are stored as the server has them; their names are looked up for display.
    */
   const record = reactive<Row>({})
+  /** The record as it was opened or last saved. Fields of `record` with another value contain unsaved input. */
+  let unchangedRecord: Row = {}
   const flags = reactive<Row>({})
   /** What the functions in a form table can read. */
   const readableForm: FormState = {
@@ -119,46 +121,43 @@ export function createFormRecord(table: FormTable, { isOnline = () => true, mode
     return problems
   })
 
+  // ---- changing the record
+  /** Sets fields without counting them as input. `onlyBlank`: sets only fields that are still empty. */
+  function presetFields(fields: Row, onlyBlank = false): void {
+    const fieldsToSet = Object.entries(fields).filter(([field]) => !onlyBlank || isBlank(record[field]))
+    for (const one of [record, unchangedRecord]) Object.assign(one, Object.fromEntries(fieldsToSet))
+  }
+  /** Sets fields. They count as input only if the user had changed them before. */
+  function setFieldsFromStore(fields: Row): void {
+    const changed = changedFieldValues(record, unchangedRecord)
+    Object.assign(record, copyAsJson(fields))
+    for (const field in fields) if (!(field in changed)) unchangedRecord[field] = record[field]
+  }
+  /** Shows a record that was opened. */
+  function setRecord(found: OpenedForm): void {
+    for (const field in record) delete record[field]
+    opened.value = found
+    Object.assign(record, copyAsJson({ ...found.record, ...found.prefilled }))
+    setDerivedFields(record)
+    unchangedRecord = { ...record }
+    for (const loading of found.lateFields ?? [])
+      void loading.then((fields) => fields && opened.value === found && presetFields(fields, true))
+  }
+
   return {
-    /** The record as it was opened or last saved. Fields of `record` with another value contain unsaved input. */
-    unchangedRecord: {} as Row,
-    ...{
-      record,
-      readableForm,
-      state,
-      opened,
-      isGone,
-      isLocked,
-      isRowLocked,
-      blockCounts,
-      updateBlockCounts,
-      openFolds,
+    get unchangedRecord() {
+      return unchangedRecord
     },
+    set unchangedRecord(saved: Row) {
+      unchangedRecord = saved
+    },
+    ...{ record, readableForm, state, opened, isGone, isLocked, isRowLocked },
+    ...{ blockCounts, updateBlockCounts, openFolds },
     ...{ options, retryOfList, inputWarnings, findInputProblem, showProblems, fieldProblems },
+    ...{ presetFields, setFieldsFromStore, setRecord },
     loadLists: () => Promise.all([...serverLists.values()].map(loadList)),
     /** Returns a copy of a record with its derived fields, as the form shows it. */
     withDerivedFields: (row: Row | undefined) => setDerivedFields(copyAsJson(row ?? {})),
-
-    setRecord(found: OpenedForm) {
-      for (const field in record) delete record[field]
-      opened.value = found
-      Object.assign(record, copyAsJson({ ...found.record, ...found.prefilled }))
-      setDerivedFields(record)
-      this.unchangedRecord = { ...record }
-      for (const loading of found.lateFields ?? [])
-        void loading.then((fields) => fields && opened.value === found && this.presetFields(fields, true))
-    },
-    /** Sets fields without counting them as input. `onlyBlank`: sets only fields that are still empty. */
-    presetFields(fields: Row, onlyBlank = false) {
-      const fieldsToSet = Object.entries(fields).filter(([field]) => !onlyBlank || isBlank(record[field]))
-      for (const one of [record, this.unchangedRecord]) Object.assign(one, Object.fromEntries(fieldsToSet))
-    },
-    /** Sets fields. They count as input only if the user had changed them before. */
-    setFieldsFromStore(fields: Row) {
-      const changed = changedFieldValues(record, this.unchangedRecord)
-      Object.assign(record, copyAsJson(fields))
-      for (const field in fields) if (!(field in changed)) this.unchangedRecord[field] = record[field]
-    },
     /**
      * Sets how many blocks of each repeated group are shown: one for a new record, and all filled blocks of an existing
      * record.
