@@ -30,21 +30,22 @@ export interface StoredDraft {
 }
 
 // ---- the drafts of one form
+const isOfNewRecord = (storageKey: string) => storageKey.includes(NEW_RECORD_MARK)
+/**
+ * Removes `before` from the draft of a new record, so that its input is restored as another new record. Such a draft has
+ * `before` if the user typed it after the record was saved, and it does not say which record that was.
+ */
+function withoutUnknownRecord({ storageKey, draft }: StoredDraft): StoredDraft {
+  const { before, ...input } = draft
+  const keepsBefore = draft.gone || draft.copied || !isOfNewRecord(storageKey)
+  return { storageKey, draft: keepsBefore ? { ...input, before } : input }
+}
 /** Returns the drafts with these storage keys, the newest last, ready to be restored. */
 async function readDrafts(storageKeys: string[]): Promise<StoredDraft[]> {
-  const found = await Promise.all(storageKeys.map(async (key) => ({ key, draft: await kept.get<Draft>(key) })))
-  return (
-    found
-      // A draft of a new record has `before` if the user typed it after the record was saved. The draft does not say
-      // which record that was. So remove `before`: the input is then restored as another new record.
-      .flatMap(({ key, draft }) => {
-        if (!draft) return []
-        const { before, ...input } = draft
-        const keepsBefore = draft.gone || draft.copied || !key.includes(NEW_RECORD_MARK)
-        return [{ storageKey: key, draft: keepsBefore ? { ...input, before } : input }]
-      })
-      .sort((one, other) => (one.draft.at ?? '').localeCompare(other.draft.at ?? ''))
-  )
+  const drafts = await Promise.all(storageKeys.map((storageKey) => kept.get<Draft>(storageKey)))
+  return storageKeys
+    .flatMap((storageKey, n) => (drafts[n] ? [withoutUnknownRecord({ storageKey, draft: drafts[n] })] : []))
+    .sort((one, other) => (one.draft.at ?? '').localeCompare(other.draft.at ?? ''))
 }
 /**
  * Returns the drafts of a record, the newest last. `earlierDraftKeys`: keys that the record may have had before. Other
@@ -66,7 +67,7 @@ export async function findDraftsOfRecord(
 }
 /** Returns the drafts of all new records in this form, whatever their draft keys. */
 export const findDraftsOfNewRecords = async (formName: string) =>
-  readDrafts((await kept.keys(draftStorageKey(formName, ''))).filter((key) => key.includes(NEW_RECORD_MARK)))
+  readDrafts((await kept.keys(draftStorageKey(formName, ''))).filter(isOfNewRecord))
 
 /**
  * Whether the record has a draft in one of the forms whose names begin with `formNames`. `userId`: the user who typed it.
@@ -104,7 +105,9 @@ export async function addToDraft(
   // Store no empty draft: it would count as unfinished input.
   if (!photoPathsOf(merged).length && !Object.keys(merged.fields).length && !merged.achieved)
     return !existing || kept.remove(storageKey)
-  merged.at = input.at ?? ((!Object.keys(input.fields).length && existing?.at) || timeText())
+  // New photos alone don't change the time of the last input.
+  const timeOfEarlierInput = Object.keys(input.fields).length ? undefined : existing?.at
+  merged.at = input.at ?? (timeOfEarlierInput || timeText())
   if (asDeferredSave) merged.saved = toDeferredSave(merged)
   return kept.set(storageKey, merged)
 }
