@@ -22,12 +22,13 @@ const trimmed = <Q extends object>(filter: Q) =>
 export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, filter: Q): List<Q, T> {
   const isWhole = source.size === 'whole'
   const size = source.size === 'whole' ? 0 : (source.size ?? 10)
+  /** Number of pages that the list shows. */
   let loadedPages = 0
+  /** The next request: `pages` pages, beginning with `page`. After a failure, it is sent again. */
+  let nextRequest = { page: 1, pages: 1 }
   let activeFilter: Q
   /** Counts the loads. Only the response to the latest load is used. */
   let latestLoad = 0
-  /** Whether the next load has to replace all rows that the list already shows. */
-  let needsReload = false
 
   const list = shallowReactive({
     rows: reactive<unknown[]>([]) as T[],
@@ -40,7 +41,7 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
     async restart() {
       list.restartCount++
       loadedPages = 0
-      needsReload = false
+      nextRequest = { page: 1, pages: 1 }
       // Copy the filter: what the user types from now on belongs to the next search, not to the next page of the
       // current search.
       activeFilter = trimmed(util.deepCopy(toRaw(list.filter)))
@@ -57,17 +58,16 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
       const at = gone ? list.rows.findIndex((row) => JSON.stringify(row) === JSON.stringify(gone)) : -1
       if (at >= 0) list.rows.splice(at, 1)
       if (!list.restartCount) return list.restart()
-      // If the first page is still loading, request it again: the list has nothing else to reload.
-      needsReload = loadedPages > 0
+      // Use a single request to reload all pages that the list shows. If the first page is still loading, request it
+      // again.
+      nextRequest = { page: 1, pages: Math.max(loadedPages, 1) }
       await load()
     },
   })
 
   async function load(): Promise<void> {
     const thisLoad = ++latestLoad
-    // Use a single request to reload all pages that the list already shows.
-    const pages = needsReload ? loadedPages : 1
-    const page = needsReload ? 1 : loadedPages + 1
+    const { page, pages } = nextRequest
     list.state = 'loading'
     let reply: Awaited<ReturnType<typeof source.load>>
     let rows: T[] | undefined
@@ -85,19 +85,30 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
       list.state = 'failed'
       return
     }
-    loadedPages = needsReload ? pages : page
-    needsReload = false
-    // If a colleague has saved a record since the previous page was loaded, this page begins with rows that are already
-    // listed. Compare raw rows: Vue's proxies make this slow in a long list.
-    const listed = new Set(page === 1 ? [] : toRaw(list.rows).map((row) => JSON.stringify(row)))
-    const newRows = rows.filter((row) => !listed.has(JSON.stringify(row)))
+    loadedPages = page + pages - 1
+    nextRequest = { page: loadedPages + 1, pages: 1 }
+    const newRows = page === 1 ? rows : withoutListed(rows)
     if (page === 1) list.rows = reactive<unknown[]>(newRows) as T[]
     else list.rows.push(...newRows)
     list.total = Number(reply.total) || 0
+    const isLastPage = isWhole || rows.length < size * pages || isComplete(newRows.length)
+    list.state = isLastPage ? 'end' : 'more'
+  }
+  /**
+   * If a colleague has saved a record since the previous page was loaded, the next page begins with rows that are already
+   * listed. Returns the other rows.
+   */
+  function withoutListed(rows: T[]): T[] {
+    // Compare raw rows: Vue's proxies make this slow in a long list.
+    const listed = new Set(toRaw(list.rows).map((row) => JSON.stringify(row)))
+    return rows.filter((row) => !listed.has(JSON.stringify(row)))
+  }
+  /** Whether the list has all rows. `newCount`: how many rows the last request has added. */
+  function isComplete(newCount: number): boolean {
+    if (!list.total) return !newCount
+    if (source.totalCounts === 'pages') return loadedPages >= list.total
     // Rows that were left out count, too. Otherwise the list would request a repeated last page for ever.
-    const loaded = source.totalCounts === 'pages' ? loadedPages : Math.max(list.rows.length, loadedPages * size)
-    const isComplete = list.total ? loaded >= list.total : !newRows.length
-    list.state = isWhole || rows.length < size * pages || isComplete ? 'end' : 'more'
+    return Math.max(list.rows.length, loadedPages * size) >= list.total
   }
 
   return list
