@@ -2,7 +2,7 @@
    with localRecords.ts instead. */
 import { util } from '@/common/script/util'
 import { connection, database } from '@/platform/db'
-import type { Database, Row, Statement } from '@/platform/types'
+import type { Database, Row, SqlResult, Statement } from '@/platform/types'
 import { createTableStatement } from './tableDefinitions'
 
 /** `result`: the rows, the number of changed rows, or the reason of a failure. */
@@ -21,8 +21,10 @@ interface Paging {
 export const LOCAL_READ_FAILED_MESSAGE = '本地数据读取失败'
 
 /** Converts a value to text, because every column of the local tables holds text. */
-export const toColumnText = (value: unknown): string =>
-  value === undefined ? '' : typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value)
+export function toColumnText(value: unknown): string {
+  if (value === undefined) return ''
+  return typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value)
+}
 
 /**
  * Returns a table or column name, and throws if it contains anything but letters, digits and underscores. Names can't
@@ -59,37 +61,38 @@ export function makeDb(base: Database) {
    * Runs the statement that `make` returns. An error that `make` throws, for example for a forbidden name, is returned
    * like the error of a failed statement.
    */
-  async function run(make: () => Statement): Promise<{ ok: boolean; rows: Row[]; result: unknown }> {
+  async function run(make: () => Statement): Promise<SqlResult> {
     try {
-      const ran = await base.run(make())
-      return ran.ok ? { ok: true, rows: ran.rows, result: ran.changes } : { ok: false, rows: [], result: ran.error }
+      return await base.run(make())
     } catch (e) {
-      return { ok: false, rows: [], result: e instanceof Error ? e.message : String(e) }
+      return { ok: false, error: e instanceof Error ? e.message : String(e) }
     }
   }
 
+  /** Reports one page of the rows that a query finds. `count` makes the query for the number of all rows. */
   async function page(
     count: () => Statement,
-    rows: () => Statement,
+    query: () => Statement,
     { pageIndex, pageSize }: Paging = {},
     done?: Done<PagedRows>,
   ): Promise<void> {
     const size = Math.trunc(Number(pageSize)) || 10
     const offset = ((Math.trunc(Number(pageIndex)) || 1) - 1) * size
     const counted = await run(count)
-    if (!counted.ok) return done?.(false, { data: String(counted.result), count: 0 })
+    if (!counted.ok) return done?.(false, { data: String(counted.error), count: 0 })
     const total = Number(counted.rows[0]?.count ?? 0)
     const found = await run(() => {
-      const { sql, values } = rows()
+      const { sql, values } = query()
       return { sql: `${sql} LIMIT ${size} OFFSET ${offset}`, values }
     })
-    done?.(found.ok, { data: found.ok ? found.rows : String(found.result), count: total })
+    done?.(found.ok, { data: found.ok ? found.rows : String(found.error), count: total })
   }
 
   const select = (sql: string, values: unknown[] = [], done?: Done<Row[] | unknown>) =>
-    void run(() => ({ sql, values })).then(({ ok, rows, result }) => done?.(ok, ok ? rows : result))
+    void run(() => ({ sql, values })).then((ran) => done?.(ran.ok, ran.ok ? ran.rows : ran.error))
 
-  const execute = (make: () => Statement, done?: Done) => void run(make).then(({ ok, result }) => done?.(ok, result))
+  const execute = (make: () => Statement, done?: Done) =>
+    void run(make).then((ran) => done?.(ran.ok, ran.ok ? ran.changes : ran.error))
 
   return {
     dbname: 'uni_name',
