@@ -5,6 +5,17 @@ import type { LocalFile, Messages } from '@/platform/types'
 
 const VIDEO_SECONDS = 60
 
+const SOURCES = { photos: '图片', video: '视频', recording: '录音' }
+export type FileSource = keyof typeof SOURCES
+/** Asks the user what to add. `undefined`: nothing. */
+export async function askForSource(page: Pick<Messages, 'sheet'>, offered: FileSource[]) {
+  const chosen = await page.sheet(
+    offered.map((source) => SOURCES[source]),
+    '选择上传类型',
+  )
+  return chosen === undefined ? undefined : offered[chosen]
+}
+
 type Notifier = Pick<Messages, 'toast' | 'loading'>
 
 /**
