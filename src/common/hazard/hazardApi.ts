@@ -37,6 +37,10 @@ const UNIFIEDCODE = (UNIFIEDCODE: string) => ({ UNIFIEDCODE })
 type Key = [key: string]
 type Code = [UNIFIEDCODE: string]
 
+/**
+ * By default, a call returns `undefined` if the server has refused it with an HTTP error. The calls with `responseBody`
+ * then return the server's answer, which contains the reason.
+ */
 export class hazardApi extends hazardCalls {
   static gethomeList = hazardSortedPageCall<[ignored: unknown, filter: Row]>(
     '/api/TBL_YJZH_DANGECASEINFOApi/GetPageListJson',

@@ -39,6 +39,7 @@ export const hazardGetCall = <A extends unknown[], T = Row, R = HazardResponse<T
     reply: (r, ..._a) => read(isBusy(r) ? undefined : r),
   })
 
+/** Builds a POST call. The call sends `keys` in the URL and `data` in the body. */
 export const hazardPostCall = <A extends unknown[], T = SaveResult, R = HazardResponse<T>>(
   path: Path<A>,
   keys: Keys<A>,

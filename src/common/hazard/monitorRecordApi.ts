@@ -3,8 +3,9 @@ import type { Row } from '@/platform/types'
 import { hazardGetCall, hazardPageCall, hazardPostCall, toCallOutcome } from './hazardCall'
 
 const TABLE = '/api/TBL_QCQF_MONITORRECORDApi'
-const NEW = { keyValue: '' }
+const NEW_RECORD = { keyValue: '' }
 
+// ---- builders for the calls below. Each of these calls returns an object, even if there was no response.
 const read = <A extends unknown[], T>(operation: string, keys: (...a: A) => Row) =>
   hazardGetCall(`${TABLE}/${operation}`, keys, toCallOutcome<HazardResult<T>>)
 const send = <T>(operation: string, keys: Row, body: (record: Row) => unknown) =>
@@ -22,7 +23,8 @@ const list = <A extends unknown[]>(method: 'GET' | 'POST', path: string, sidx: s
     toCallOutcome<HazardResult<HazardPage<Row>>>,
   )
 
-const only = (fields: string[], record: Row): Row => Object.fromEntries(fields.map((field) => [field, record[field]]))
+const pickFields = (fields: string[], record: Row): Row =>
+  Object.fromEntries(fields.map((field) => [field, record[field]]))
 const PATROL_FIELDS = [
   'UNIFIEDCODE',
   'DISASTERNAME',
@@ -74,18 +76,18 @@ export class monitorRecordApi {
     (UNIFIEDCODE) => ({ UNIFIEDCODE }),
   )
   /** Saves a patrol of a watched point that is a debris flow. `resultdata`: the key of the patrol. */
-  static addwaring = send<string>('SaveForm', NEW, (record) => ({
-    ...only([...PATROL_FIELDS, ...DEBRIS_FLOW_FIELDS], record),
+  static addwaring = send<string>('SaveForm', NEW_RECORD, (record) => ({
+    ...pickFields([...PATROL_FIELDS, ...DEBRIS_FLOW_FIELDS], record),
     GUID: '',
   }))
   /** Saves a patrol of a watched point that is a landslide, rockfall or slope. `values`: the widths of its cracks. */
   static addwaringHP = send<string>('SaveEntity_All', {}, (record) => ({
-    MonitorRecordEntity: only([...PATROL_FIELDS, ...SLOPE_FIELDS], record),
+    MonitorRecordEntity: pickFields([...PATROL_FIELDS, ...SLOPE_FIELDS], record),
     MonitorDataList: record.values,
   }))
   /** Adds a crack of a watched point, so that its width can be measured. `resultdata`: the crack with its key. */
-  static addLF = send<Row>('SaveRelationForm', NEW, (crack) => ({
-    ...only(['MONITORPOINTCODE', 'MONITORTYPE', 'UNIFIEDCODE'], crack),
+  static addLF = send<Row>('SaveRelationForm', NEW_RECORD, (crack) => ({
+    ...pickFields(['MONITORPOINTCODE', 'MONITORTYPE', 'UNIFIEDCODE'], crack),
     GUID: '',
   }))
   static GetHistory = history

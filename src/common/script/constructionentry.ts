@@ -34,6 +34,7 @@ export interface MediaNodes {
 
 /** Calls about files on the media server. `deviceCalls` adds the calls about devices. */
 export class constructionentry extends deviceCalls {
+  /** Lists the groups, and the files that the record `belongID` has in them. */
   static getMediaNodelist = endpoint<
     [credentials: Credentials, of: { nodeMark: string; belongID: string }],
     MediaNodes | undefined
@@ -45,7 +46,7 @@ export class constructionentry extends deviceCalls {
     credentials: (credentials) => credentials,
     reply: responseBody200,
   })
-  /** `deleteData`: keys of the assignments to delete, joined with ",". */
+  /** Deletes and adds assignments. `deleteData`: keys of the assignments to delete, joined with ",". */
   static getUpdataSaveMedia = endpoint<
     [credentials: Credentials, update: { deleteData: string; addData: MediaBindingDto[] }],
     CallResult
@@ -57,6 +58,7 @@ export class constructionentry extends deviceCalls {
     credentials: (credentials) => credentials,
     reply: toCallResult(),
   })
+  /** Assigns uploaded files to records. */
   static getAddBusinessInfoAll = endpoint<[credentials: Credentials, assignments: MediaBindingDto[]], CallResult>({
     method: 'POST',
     server: 'media',
@@ -65,6 +67,7 @@ export class constructionentry extends deviceCalls {
     credentials: (credentials) => credentials,
     reply: toCallResult(),
   })
+  /** Reads the server record of an uploaded file. */
   static GetMediaInfo = endpoint<[credentials: Credentials, fileKey: string], CallResult<FileRecord>>({
     method: 'GET',
     server: 'media',
@@ -73,6 +76,7 @@ export class constructionentry extends deviceCalls {
     credentials: (credentials) => credentials,
     reply: toCallResult(),
   })
+  /** Deletes an assignment. `assignmentKey`: `bussinessGuid` of the file. */
   static getremovemedia = endpoint<[credentials: Credentials, assignmentKey: string], CallResult>({
     method: 'DELETE',
     server: 'media',

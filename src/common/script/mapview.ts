@@ -53,17 +53,14 @@ type DirectPage = DirectResult<HazardPage<Row>>
 const POINTS = '/api/TBL_HAZARDBASICINFOApi'
 const CASES = '/api/TBL_YJZH_DANGECASEINFOApi'
 const MONITORED = '/api/TBL_JC_MONITORPOINTINFO'
-const LISTS: Record<LayerType, string> = {
-  1: POINTS,
-  2: CASES,
-  3: '/api/WeatherManage/TBL_QXYB_WEATHERSTATION',
-  4: MONITORED,
-}
-const AROUND = {
+const STATIONS = '/api/WeatherManage/TBL_QXYB_WEATHERSTATION'
+const LISTS: Record<LayerType, string> = { 1: POINTS, 2: CASES, 3: STATIONS, 4: MONITORED }
+/** Operations that find records around a position. */
+const AROUND: Record<Exclude<NearbyType, 1>, string> = {
   2: 'GetPageListJson',
-  3: 'GetJydwDataByCircle',
-  4: 'GetZjkDataByCircle',
-  5: 'GetJywzDataByCircle',
+  3: 'GetJydwDataByCircle', // teams
+  4: 'GetZjkDataByCircle', // experts
+  5: 'GetJywzDataByCircle', // supplies
 }
 
 const storedCredentials = () => session.hazardCredentials()
