@@ -3,7 +3,7 @@ import { hazardCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { ReviewItem } from '@/core/records'
 import type { Row } from '@/platform/types'
-import { hazardGetCall, hazardSortedPageCall, hazardPostCall } from './hazardCall'
+import { hazardGetCall, hazardSortedPageCall, hazardPostCall, splitNames } from './hazardCall'
 import { responseBody, responseBody200, endpoint } from '@/common/script/request'
 
 /** A file in a list from the media server. */
@@ -20,13 +20,12 @@ export interface MediaFile {
 export type MediaPaths = string[]
 
 /** Fields that `saveDisaster` sends with the report of a disaster or a danger. */
-const REPORT_FIELDS = [
-  ...['ISZAIQINGORXIANQING', 'OCCURTIME', 'DANGECASETITLE', 'DISASTRENAME', 'DISASTERCODE', 'DISASTRETYPE'],
-  ...['HAPPENPLACE', 'LONGITUDE', 'LATITUDE', 'ALARMSOURCE', 'RECEIVEDATE', 'PHONE', 'XZQH', 'XZQHNAME', 'ALARMLEVEL'],
-  ...['THREATENPERSON', 'THREATENMONEY', 'DAETH', 'CAICHANLOSS', 'ALARMDETAIL', 'ALARMPERSON', 'ALARMTIME'],
-  ...['PROVINCE', 'PROVINCENAME', 'CITY', 'CITYNAME', 'COUNTY', 'COUNTYNAME', 'TOWN', 'TOWNNAME'],
-  ...['RECEIVEUNIT', 'RECEIVEPERSON'],
-]
+const REPORT_FIELDS = splitNames(`
+  ISZAIQINGORXIANQING OCCURTIME DANGECASETITLE DISASTRENAME DISASTERCODE DISASTRETYPE HAPPENPLACE LONGITUDE
+  LATITUDE ALARMSOURCE RECEIVEDATE PHONE XZQH XZQHNAME ALARMLEVEL THREATENPERSON THREATENMONEY DAETH CAICHANLOSS
+  ALARMDETAIL ALARMPERSON ALARMTIME PROVINCE PROVINCENAME CITY CITYNAME COUNTY COUNTYNAME TOWN TOWNNAME
+  RECEIVEUNIT RECEIVEPERSON
+`)
 const reportBody = (report: Row): Row => ({
   UNIFIEDCODE: report.GUID,
   ...Object.fromEntries(REPORT_FIELDS.map((field) => [field, report[field]])),

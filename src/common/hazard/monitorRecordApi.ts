@@ -1,6 +1,6 @@
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
-import { hazardGetCall, hazardPageCall, hazardPostCall, toCallOutcome } from './hazardCall'
+import { hazardGetCall, hazardPageCall, hazardPostCall, splitNames, toCallOutcome } from './hazardCall'
 
 const TABLE = '/api/TBL_QCQF_MONITORRECORDApi'
 const NEW_RECORD = { keyValue: '' }
@@ -25,24 +25,18 @@ const list = <A extends unknown[]>(method: 'GET' | 'POST', path: string, sidx: s
 
 const pickFields = (fields: string[], record: Row): Row =>
   Object.fromEntries(fields.map((field) => [field, record[field]]))
-const PATROL_FIELDS = [
-  'UNIFIEDCODE',
-  'DISASTERNAME',
-  'DISASTERTYPE',
-  'MONITORTIME',
-  'WEATHER',
-  'UPLOADID',
-  'UPLOADNAME',
-]
-const DEBRIS_FLOW_FIELDS = [
-  ...['DEBRISFLOWTYPE', 'MUDLEVEL', 'GULLYSLOPE', 'WATERFLOW', 'HOUSEFLOOD', 'FARMLANDINUNDATION', 'ROADDESTRUCTION'],
-  ...['GULLYBOOM', 'GULLYDIM', 'RIVERRISE', 'RIVERINTERRUPT', 'ANIMALSABNORMAL'],
-]
-const SLOPE_FIELDS = [
-  ...['GUID', 'SLOPEPOSTERIOR', 'SLOPEMIDDLE', 'SLOPEFRONT', 'FALLOFUPPER', 'MIDDLEDEPRESSION', 'TOEUPLIFT'],
-  ...['SLOPESUEFACE', 'OTHERDEFORMATION', 'WALLASKEW', 'FLOORCRACKS', 'HOUSECOLLAPSE', 'ROADSUBSIDENCE', 'TREESASKEW'],
-  ...['OTHERBODIES', 'DRYSPRING', 'DRYANDTURBID', 'WITHEROFTREES', 'ANIMALSABNORMAL', 'REMARKS'],
-]
+const PATROL_FIELDS = splitNames(`
+  UNIFIEDCODE DISASTERNAME DISASTERTYPE MONITORTIME WEATHER UPLOADID UPLOADNAME
+`)
+const DEBRIS_FLOW_FIELDS = splitNames(`
+  DEBRISFLOWTYPE MUDLEVEL GULLYSLOPE WATERFLOW HOUSEFLOOD FARMLANDINUNDATION ROADDESTRUCTION GULLYBOOM GULLYDIM
+  RIVERRISE RIVERINTERRUPT ANIMALSABNORMAL
+`)
+const SLOPE_FIELDS = splitNames(`
+  GUID SLOPEPOSTERIOR SLOPEMIDDLE SLOPEFRONT FALLOFUPPER MIDDLEDEPRESSION TOEUPLIFT SLOPESUEFACE OTHERDEFORMATION
+  WALLASKEW FLOORCRACKS HOUSECOLLAPSE ROADSUBSIDENCE TREESASKEW OTHERBODIES DRYSPRING DRYANDTURBID WITHEROFTREES
+  ANIMALSABNORMAL REMARKS
+`)
 
 /** Reads the cracks of a point, as JSON text. A crack has the fields `GUID`, `MONITORPOINTCODE` and `MONITORTYPE`. */
 const relations = read<[UNIFIEDCODE: string], string>('GetRealtionFormJson', (unifiedcode) => ({ unifiedcode }))
