@@ -11,18 +11,16 @@ type Found<T> = NonNullable<T> | NoRecordResult | undefined
 
 /** Reads the record from a training-side response. `undefined`: no response. */
 export function recordFromTrainingReply<T>(reply: ApiResult<T> | undefined): Found<T> {
-  return (
-    reply &&
-    ((reply.success && reply.data) || new NoRecordResult(reply.success ? '' : reply.msg || LOAD_FAILED_MESSAGE))
-  )
+  if (!reply) return undefined
+  if (!reply.success) return new NoRecordResult(reply.msg || LOAD_FAILED_MESSAGE)
+  return reply.data || new NoRecordResult('')
 }
 /** Reads the record from a hazard-side response. Some servers leave out `Success` when the call succeeded. */
 export function recordFromHazardReply<T>(reply: Partial<HazardResult<T>> | undefined): Found<T> {
-  return (
-    reply &&
-    (((reply.Success ?? true) && reply.Result) ||
-      new NoRecordResult(reply.Success ? '' : refusalReasonOrDefault(reply)))
-  )
+  if (!reply) return undefined
+  const { Success = true, Result } = reply
+  if (Success && Result) return Result
+  return new NoRecordResult(reply.Success ? '' : refusalReasonOrDefault(reply))
 }
 /**
  * Lets `useRecord` load one page of a list like a record: if the server refused the list, returns a `NoRecordResult`.
@@ -64,7 +62,9 @@ export function useRecord<T>(read: () => Promise<T | NoRecordResult | undefined>
       const isMissing = result instanceof NoRecordResult
       refusal.value = isMissing ? result.reason : ''
       if (result && !isMissing) record.value = result
-      state.value = record.value ? 'ready' : isMissing && !result.reason ? 'none' : 'failed'
+      const doesNotExist = isMissing && !result.reason
+      if (record.value) state.value = 'ready'
+      else state.value = doesNotExist ? 'none' : 'failed'
     },
   }
 }
