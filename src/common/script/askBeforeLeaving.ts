@@ -50,5 +50,7 @@ export function askBeforeLeaving(input: PageInput): (pages?: number) => void {
     return true
   }
   page.onBack(() => staysOpen(1))
-  return (pages = 1) => void (staysOpen(pages) || page.back(pages))
+  return (pages = 1) => {
+    if (!staysOpen(pages)) page.back(pages)
+  }
 }

@@ -106,7 +106,9 @@ const toLocalAttachment = (local: LocalFile, pending: PendingAttachment): Attach
   // Without `reactive`, lists would not contain the objects that the template passes to `retry` and `remove`.
   reactive({ ...pending, bussinessGuid: '', imgBS: '', id: ++lastId, imgsrc: local.path, local })
 const toLocalFile = ({ kept: path = '', name, ext }: PendingAttachment): LocalFile => ({
-  ...{ path, name, ext },
+  path,
+  name,
+  ext,
   type: '',
   size: 0,
 })
@@ -382,7 +384,14 @@ export function useAttachments(
   }
 
   return {
-    ...{ groups, failed, load, add, remove, assign, pendingFiles, resume },
+    groups,
+    failed,
+    load,
+    add,
+    remove,
+    assign,
+    pendingFiles,
+    resume,
     retry: (file: Attachment) => (added.includes(file) ? enqueue(file) : load(shownRecordKey)),
     /** Whether an earlier save is still sending the file, or will send it later. */
     isWaiting: (file: Attachment) => file.imgBS !== 'old' && waiting.value.some((one) => isSameFile(one, file)),
