@@ -16,6 +16,8 @@ import { kept } from '@/platform/kept'
 import { getOpenPages } from '@/platform/pages'
 import { makeQueue } from '@/platform/queue'
 import type { Messages } from '@/platform/types'
+import type { UserNotifier } from '@/record/form/outcomeMessages'
+import type { SearchResult } from '@/record/form/store'
 import { scoreAfterDeductions } from './parts/marking'
 import { refreshListsOfOpenPages } from './parts/listCalls'
 
@@ -72,57 +74,79 @@ async function readUnconfirmedSheets(): Promise<UnconfirmedSheet[]> {
 export const findSheetsToResend = async () =>
   (await readUnconfirmedSheets()).filter(({ id }) => !keysOfSheetsBeingSent.has(id))
 
+/** Reads what the server has of a marking sheet. 'absent': nobody has saved the sheet yet. */
+async function readSavedSheet(id: string): Promise<SearchResult<MarkingSheet> | 'refused'> {
+  const sheet = recordFromTrainingReply(await examiner.getSheet(session.trainingCredentials(), { id }))
+  if (!sheet) return 'noResponse'
+  if (sheet instanceof NoRecordResult) return 'refused'
+  return sheet.savedTime ? sheet : 'absent'
+}
+
+type StoredSheet = Awaited<ReturnType<typeof findUnfinishedInput<TypedSheet>>>[number]
+/**
+ * Finishes a stored sheet that the server has: tells the user if it is not the sheet that they see on this phone, and
+ * deletes it from the phone. If this user has saved the sheet, uploads its photos. If a colleague was quicker, deletes
+ * the photos.
+ */
+async function settleSavedSheet(
+  { key, query: { id }, input }: StoredSheet,
+  saved: MarkingSheet,
+  notify: UserNotifier,
+  messages: Messages,
+): Promise<void> {
+  const { sent = [], missed = [], files = [] } = input
+  const examinee = sent.at(-1)!.of
+  const isOwn = isSavedByOwnAttempt(sent, saved)
+  if (isOwn) void assignPendingAttachments(files, id, messages)
+  else void deletePendingAttachments(files)
+
+  const reason = isOwn ? ALREADY_SAVED_MESSAGE : SAVED_BY_COLLEAGUE
+  const differenceMessage = differentMarksMessage(reason, examinee, missed, saved)
+  if (!differenceMessage) {
+    if (!isOwn) void notify(`${examinee}的${SAVED_BY_COLLEAGUE}`)
+    await kept.remove(key)
+    return
+  }
+  // Delete the sheet only after the user has read the message. If the phone closes the app before that, the next start
+  // shows the message again.
+  shownToUser.add(id)
+  await kept.set(key, { ...input, files: [] })
+  void notify(differenceMessage, true).then(async (read) => {
+    if (read) await kept.remove(key)
+    shownToUser.delete(id)
+  })
+}
+
+const isPageOpen = (id: string) => getOpenPages().some((page) => page.route === SHEET && page.query.id === id)
+
 const inTurn = makeQueue()
 /**
- * Asks the server for the unconfirmed sheets. If the server has a sheet as this phone sent it, uploads the photos of
- * the sheet. If the server has the sheet of a colleague instead, deletes the photos. `settled`: whether the server has
- * at least one of the sheets. `absent`: the sheets that the server doesn't have.
+ * Asks the server for the unconfirmed sheets, and finishes those that it has. `settled`: whether the server has at least
+ * one of the sheets. `absent`: the sheets that the server doesn't have.
  */
 export const settleUnconfirmedSheets = (messages: Messages) =>
   inTurn(async () => {
     const notify = createUserNotifier()
     let settled = false
     const absent: UnconfirmedSheet[] = []
-    for (const { key, query, input: typed } of await findUnfinishedInput<TypedSheet>(SHEET)) {
-      const { sent = [], missed = [], files = [] } = typed
-      const last = sent.at(-1)
-      if (!last || keysOfSheetsBeingSent.has(query.id) || shownToUser.has(query.id)) continue
+    for (const sheet of await findUnfinishedInput<TypedSheet>(SHEET)) {
+      const { id } = sheet.query
+      const lastAttempt = sheet.input.sent?.at(-1)
+      if (!lastAttempt || keysOfSheetsBeingSent.has(id) || shownToUser.has(id)) continue
       // Skip a sheet whose page is open, because that page also asks the server. The user may open the page during the
       // request, so look again after it.
-      const isOpen = () => getOpenPages().some((page) => page.route === SHEET && page.query.id === query.id)
-      if (isOpen()) continue
-      const saved = recordFromTrainingReply(await examiner.getSheet(session.trainingCredentials(), { id: query.id }))
+      if (isPageOpen(id)) continue
+      const saved = await readSavedSheet(id)
       // Stop at the first request without a response: the requests for the other sheets would get none, either.
-      if (!saved) break
+      if (saved === 'noResponse') break
       // Keep a sheet that the server refuses to return: the examiner and the examinee have signed it.
-      if (saved instanceof NoRecordResult || isOpen()) continue
-      if (!saved.savedTime) {
-        absent.push({ id: query.id, examinee: last.of })
+      if (saved === 'refused' || isPageOpen(id)) continue
+      if (saved === 'absent') {
+        absent.push({ id, examinee: lastAttempt.of })
         continue
       }
-      const isOwn = isSavedByOwnAttempt(sent, saved)
-      if (isOwn) void assignPendingAttachments(files, query.id, messages)
-      else void deletePendingAttachments(files)
-      const differenceMessage = differentMarksMessage(
-        isOwn ? ALREADY_SAVED_MESSAGE : SAVED_BY_COLLEAGUE,
-        last.of,
-        missed,
-        saved,
-      )
       settled = true
-      if (differenceMessage) {
-        // Delete the sheet only after the user has read the message. If the phone closes the app before that, the next
-        // start shows the message again.
-        shownToUser.add(query.id)
-        await kept.set(key, { ...typed, files: [] })
-        void notify(differenceMessage, true).then(async (read) => {
-          if (read) await kept.remove(key)
-          shownToUser.delete(query.id)
-        })
-        continue
-      }
-      if (!isOwn) void notify(`${last.of}的${SAVED_BY_COLLEAGUE}`)
-      await kept.remove(key)
+      await settleSavedSheet(sheet, saved, notify, messages)
     }
     return { settled, absent }
   })
