@@ -28,20 +28,21 @@ const app = createApp(App).provide(FIND_TAB_INJECTION_KEY, findTabPage)
  * back.
  */
 const RETRY_MS = 5000
-let started = false
-async function startAfterFirstPage() {
-  if (started) return
-  started = true
+let isRestLoading = false
+/** Loads and starts everything that the first page does not need. */
+async function loadRestOfApp() {
+  if (isRestLoading) return
+  isRestLoading = true
   // Load the tabs early, because they are the first page after a sign-in.
   files['./pages/index.vue']!().catch(() => undefined)
   for (;;) {
     // Don't add `.then()` to this import: the build would merge both, and `catch` would not handle the error of a
     // missing style file.
-    const later = await import('./afterFirstPage').catch(() => undefined)
-    if (later) {
+    const rest = await import('./afterFirstPage').catch(() => undefined)
+    if (rest) {
       // If earlier attempts have failed, this browser does request such scripts again.
       if (needsReload()) scriptFailures.length = 0
-      return later.startAfterFirstPage(app, pageOptionsOf)
+      return rest.startAfterFirstPage(app, pageOptionsOf)
     }
     await new Promise((resolve) => {
       setTimeout(resolve, RETRY_MS)
@@ -59,7 +60,7 @@ function start() {
     load(route) {
       // The sign-in page is in the first bundle, because the app mostly starts with it.
       const page = route === 'pages/login/login' ? SignIn : files[`./${route}.vue`]?.().then((file) => file.default)
-      void Promise.resolve(page).then(waitForPaint, waitForPaint).then(startAfterFirstPage)
+      void Promise.resolve(page).then(waitForPaint, waitForPaint).then(loadRestOfApp)
       return page ?? NotOffered
     },
     isAllowed: (route) => isPublicRoute(route) || session.isOpen(),
