@@ -29,13 +29,14 @@ import { watchTaps } from './platform/watchTaps'
  */
 async function resumePendingWork(): Promise<void> {
   if (session.mode !== 'online') return
-  const ready = await session.ensureHazardData()
+  const hasHazardData = await session.ensureHazardData()
   void sendPendingFiles()
   if (isExaminerRole(String(storage.get('role_name')))) {
     const { offerToResendSheet } = await import('./training/unconfirmedSheets')
     void offerToResendSheet(messages, ({ id }) => pages.push('pages/appraisal/detail/Operat', { id }))
   }
-  if (!ready) return
+  // The work below belongs to the hazard side.
+  if (!hasHazardData) return
   const { retryPendingSubmissions } = await import('./common/hazard/submitPatrol')
   void retryPendingSubmissions()
   const { updatePendingRangeCodes } = await import('./common/hazard/updateRangeCodes')
@@ -44,6 +45,17 @@ async function resumePendingWork(): Promise<void> {
   void offerToResumeDownloads(messages, (route) => pages.push(route))
   const { resumeUploads } = await import('./components/m-video/resumeUploads')
   await resumeUploads(messages)
+}
+
+/** Resumes pending work now, and again whenever a user signs in or the phone is online again. */
+function resumePendingWorkWhenOnline(): void {
+  addEventListener('online', () => void resumePendingWork())
+  watch(
+    // This value changes with every sign-in and every return from offline work.
+    () => session.mode === 'online' && session.isOpen() && session.trainingCredentials().BladeAuth,
+    (signedIn) => signedIn && resumePendingWork(),
+    { immediate: true },
+  )
 }
 
 /**
@@ -89,7 +101,22 @@ interface PageOptions {
   /** The page needs the hazard back-end. Nearly all of these pages lead to a map, so the maps are preloaded. */
   hazard?: true
 }
-export function startAfterFirstPage(app: App, optionsOf: (route: string) => PageOptions): void {
+type FindPageOptions = (route: string) => PageOptions
+
+/** Preloads the maps while the user looks at a page that probably leads to a map. */
+function preloadMapsOnHazardPages(optionsOf: FindPageOptions): void {
+  watch(
+    () => pages.stack.at(-1),
+    (page, _, onCleanup) => {
+      if (!page || !optionsOf(page.route).hazard) return
+      const timer = setTimeout(preloadMaps, REST_MS)
+      onCleanup(() => clearTimeout(timer))
+    },
+    { immediate: true },
+  )
+}
+
+export function startAfterFirstPage(app: App, optionsOf: FindPageOptions): void {
   installTemplateServices(app)
   emulateTouchWithMouse()
   watchTaps(rememberTap, blockSecondTap)
@@ -110,22 +137,8 @@ export function startAfterFirstPage(app: App, optionsOf: (route: string) => Page
     countPending: countPendingUploads,
   })
   updatePendingCount()
-  addEventListener('online', () => void resumePendingWork())
-  watch(
-    // This value changes with every sign-in and every return from offline work. Pending work is resumed each time.
-    () => session.mode === 'online' && session.isOpen() && session.trainingCredentials().BladeAuth,
-    (signedIn) => signedIn && resumePendingWork(),
-    { immediate: true },
-  )
-  watch(
-    () => pages.stack.at(-1),
-    (page, _, onCleanup) => {
-      if (!page || !optionsOf(page.route).hazard) return
-      const rest = setTimeout(preloadMaps, REST_MS)
-      onCleanup(() => clearTimeout(rest))
-    },
-    { immediate: true },
-  )
+  resumePendingWorkWhenOnline()
+  preloadMapsOnHazardPages(optionsOf)
   // Delete a registration that waited for the face check, unless its page was restored after a restart.
   if (!pages.stack.some(({ route }) => route.startsWith('pages/register/'))) void clearRegistration()
 }
