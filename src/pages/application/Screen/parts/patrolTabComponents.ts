@@ -75,6 +75,7 @@ function declarationTab(patrol: OpenPatrol, key: PatrolTabKey, table: Declaratio
       UNIFIEDCODE,
       DISASTERUNITNAME,
       patrolDraftKey: patrol.draftKey,
+      // The key with which the form opens. A save on this page does not change it: `declareGuid` returns the latest key.
       DECLAREID: patrol.openedKeys.value.DECLAREID,
       DISASTERTYPE: patrol.kindName.value,
       declareGuid: () => storedParts.DECLAREGUID,
