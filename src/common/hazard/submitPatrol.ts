@@ -241,9 +241,16 @@ async function submit(patrolKey: string, declarationKey: string, earlyReading?: 
     return findStateWithoutNote(declarationKey, token)
   }
 
+  async function finish(): Promise<SubmitResult> {
+    await kept.remove(storageKey)
+    return { ok: true }
+  }
+
   switch (await findState()) {
     case 'noResponse':
       return UNSENT
+    case 'over':
+      return finish()
     case 'returned':
       await kept.remove(storageKey)
       return { ok: false, message: APPROVAL_REFUSED, withoutPrefix: true }
@@ -256,11 +263,9 @@ async function submit(patrolKey: string, declarationKey: string, earlyReading?: 
     case 'open': {
       const sent = await sendPatrol(storageKey, pending, token)
       if (sent !== 'arrived') return sent
-      if (declarationKey) return sendDeclaration(storageKey, pending, token, recent?.decisions)
+      return declarationKey ? sendDeclaration(storageKey, pending, token, recent?.decisions) : finish()
     }
   }
-  await kept.remove(storageKey)
-  return { ok: true }
 }
 
 /**

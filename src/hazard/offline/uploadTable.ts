@@ -126,7 +126,7 @@ export interface UploadTable {
   checkBeforeUpload?(row: PendingRow): Promise<string | undefined>
   /**
    * Looks for the record on the server before anything is sent. New rows are looked for, too: the server may have saved
-   * them although the response was lost. Throws an `UploadError` if there is no response.
+   * them although the response was lost. Throws an `UploadError` if there is no response, or if the row can't be uploaded.
    */
   findOnServer(row: PendingRow): Promise<ServerSearchResult>
   /**
