@@ -61,6 +61,28 @@ export function getFeatrues(e: EditorState): DrawFeature[] {
   return list
 }
 
+/** Removes all shapes and their labels, also those that the user has cleared and could still restore. */
+function removeAllShapes(e: EditorState) {
+  runningDrawingTool(e)?.abortDrawing()
+  deselectShape(e)
+  clearSelection(e)
+  e.featuresBak.splice(0).forEach((feature) => removeShapeLabels(e, feature))
+  e.vectorDrawSource.clear()
+  discardClearedShapes(e)
+}
+
+function addLabels(e: EditorState, feature: Feature) {
+  const areaLabelId = AREA_LABEL_ID_PREFIX + feature.getId()
+  if (e.options.isShowFeatureName) {
+    addFeatureNameLayer(e, feature)
+    setShapeName(e, feature, feature.get('featureName') ?? '')
+  }
+  createMeasureTooltip(e, areaLabelId)
+  const updateArea = () => showMeasureTooltip(e, feature.getGeometry(), areaLabelId)
+  updateArea()
+  feature.on('change', updateArea)
+}
+
 /**
  * Draws the shapes of a list, in addition to the existing shapes or instead of them. Returns the unreadable entries.
  */
@@ -70,15 +92,7 @@ export function addDrawDataFeatrues(
   isClear = false,
   origin?: unknown,
 ): DrawFeature[] {
-  if (isClear) {
-    runningDrawingTool(e)?.abortDrawing()
-    deselectShape(e)
-    clearSelection(e)
-    e.featuresBak.splice(0).forEach((feature) => removeShapeLabels(e, feature))
-    e.vectorDrawSource.clear()
-    // Discard the shapes that the user has cleared and could still restore, because they belong to the old list.
-    discardClearedShapes(e)
-  }
+  if (isClear) removeAllShapes(e)
   const unreadable: DrawFeature[] = []
   const drawn: Feature[] = []
   for (const record of featrues ?? []) {
@@ -93,17 +107,7 @@ export function addDrawDataFeatrues(
   }
   e.vectorDrawSource.addFeatures(drawn)
   e.featuresBak.push(...drawn)
-  for (const feature of drawn) {
-    const id = AREA_LABEL_ID_PREFIX + feature.getId()
-    if (e.options.isShowFeatureName) {
-      addFeatureNameLayer(e, feature)
-      setShapeName(e, feature, feature.get('featureName') ?? '')
-    }
-    createMeasureTooltip(e, id)
-    const show = () => showMeasureTooltip(e, feature.getGeometry(), id)
-    show()
-    feature.on('change', show)
-  }
+  drawn.forEach((feature) => addLabels(e, feature))
   return unreadable
 }
 
