@@ -56,17 +56,17 @@ export const haveSameShapes = (a: DrawFeature[], b: DrawFeature[]) => {
 const keyOf = ({ stored }: ShownRecord) => stored.key
 
 /** Whether a colleague has changed the layer since it was loaded. The user's own unconfirmed saves don't count. */
-export const isLayerChangedByColleague = (
+export function isLayerChangedByColleague(
   records: ShownRecord[],
   storedNow: StoredRecord[],
   unconfirmedSaves: string[],
-): boolean =>
-  records.some((record) => !storedNow.some(({ key }) => key === keyOf(record))) ||
-  storedNow.some(
-    ({ key, BOUNDARY }) =>
-      !unconfirmedSaves.includes(BOUNDARY) &&
-      !records.some((one) => keyOf(one) === key && one.stored.BOUNDARY === BOUNDARY),
-  )
+): boolean {
+  const isRemoved = (record: ShownRecord) => !storedNow.some(({ key }) => key === keyOf(record))
+  const isUnchanged = ({ key, BOUNDARY }: StoredRecord) =>
+    records.some((record) => keyOf(record) === key && record.stored.BOUNDARY === BOUNDARY)
+  const isOwnSave = ({ BOUNDARY }: StoredRecord) => unconfirmedSaves.includes(BOUNDARY)
+  return records.some(isRemoved) || storedNow.some((stored) => !isUnchanged(stored) && !isOwnSave(stored))
+}
 
 /**
  * Returns what the map shows, updated with the records that are stored now. Changes known records in place, because the
