@@ -52,47 +52,55 @@ function margins(grid: unknown) {
   return { left: grid.x, top: grid.y, right: grid.x2, bottom: grid.y2 }
 }
 
-export function createChartOption(record: Partial<ChartRecord>, kind: ChartKind): EChartsCoreOption {
-  const isComplete = record.name && record.data && record.dataValue
-  const { name, data, dataValue } = isComplete ? (record as ChartRecord) : { name: [], data: [], dataValue: [] }
-  const isPie = kind === 'pie'
-  const legendStyle = { itemWidth: 20, itemHeight: 12, itemGap: 4, top: 0, show: Boolean(record.legend) }
-  const common = {
-    color: record.color ?? PALETTE,
-    // Add `textStyle` only if the record has a text style: with the value `undefined`, the library hides the title.
-    title: {
-      text: record.title ?? '',
-      left: record.titleX || 'left',
-      ...(record.titleStyle && { textStyle: record.titleStyle }),
-    },
-  }
-  if (isPie)
-    return {
-      ...common,
-      tooltip: { trigger: 'item' },
-      legend: { ...legendStyle, left: 'center', data },
-      series: isComplete && {
-        type: 'pie',
-        name: name[0] ?? TOTAL,
-        radius: '40%',
-        selectedMode: 'single',
-        animationType: 'scale',
-        animationEasing: 'elasticOut',
-        animationDelay: () => Math.random() * 200,
-        data: data.map((slice, i) => ({ name: String(slice), value: dataValue[0]?.[i] || 0 })),
-      },
-    }
+/** The parts that all charts have in common. */
+const createCommonOption = ({ color, title, titleX, titleStyle }: Partial<ChartRecord>) => ({
+  color: color ?? PALETTE,
+  // Add `textStyle` only if the record has a text style: with the value `undefined`, the library hides the title.
+  title: { text: title ?? '', left: titleX || 'left', ...(titleStyle && { textStyle: titleStyle }) },
+})
+const createLegend = ({ legend }: Partial<ChartRecord>) => ({
+  itemWidth: 20,
+  itemHeight: 12,
+  itemGap: 4,
+  top: 0,
+  show: Boolean(legend),
+})
 
+function createPieOption(record: ChartRecord, isComplete: boolean): EChartsCoreOption {
+  const { name, data, dataValue } = record
+  return {
+    ...createCommonOption(record),
+    tooltip: { trigger: 'item' },
+    legend: { ...createLegend(record), left: 'center', data },
+    series: isComplete
+      ? {
+          type: 'pie',
+          name: name[0] ?? TOTAL,
+          radius: '40%',
+          selectedMode: 'single',
+          animationType: 'scale',
+          animationEasing: 'elasticOut',
+          animationDelay: () => Math.random() * 200,
+          data: data.map((slice, i) => ({ name: String(slice), value: dataValue[0]?.[i] || 0 })),
+        }
+      : undefined,
+  }
+}
+
+function createAxisOption(record: ChartRecord, kind: 'bar' | 'line'): EChartsCoreOption {
+  const { name, data, dataValue } = record
   const axis = (i: 0 | 1) => ({
     axisLine: { show: true, lineStyle: { color: record.XYaxlecolor?.[i] ?? '#ccc' } },
     label: { color: record.XYcoordinatecolor?.[i] ?? '#000000' },
   })
   const [categories, values] = [axis(0), axis(1)]
   const [min, max] = record.YaxleBetween ?? []
+  const styleOfKind =
+    kind === 'bar' ? { barGap: 0.005, stack: record.top ? TOTAL : undefined } : { smooth: !!record.iscurve }
   return {
-    ...common,
+    ...createCommonOption(record),
     tooltip: { trigger: 'axis', axisPointer: { type: 'shadow' } },
-    legend: { ...legendStyle, left: '15%', icon: 'circle', data: name },
+    legend: { ...createLegend(record), left: '15%', icon: 'circle', data: name },
     grid: margins(record.AxleGrid),
     xAxis: {
       type: 'category',
@@ -111,13 +119,15 @@ export function createChartOption(record: Partial<ChartRecord>, kind: ChartKind)
       axisLabel: { ...values.label, formatter: (value: number) => `${value}${record.ValueUnit ?? ''}` },
       ...(record.YaxleBetween && { min: Number(min), max: Number(max) }),
     },
-    series: name.map((series, k) => ({
-      type: kind,
-      name: series,
-      data: dataValue[k] ?? [],
-      ...(kind === 'bar' ? { barGap: 0.005, stack: record.top ? TOTAL : undefined } : { smooth: !!record.iscurve }),
-    })),
+    series: name.map((series, k) => ({ type: kind, name: series, data: dataValue[k] ?? [], ...styleOfKind })),
   }
+}
+
+/** Without names, categories or values, the chart is empty. */
+export function createChartOption(record: Partial<ChartRecord>, kind: ChartKind): EChartsCoreOption {
+  const isComplete = Boolean(record.name && record.data && record.dataValue)
+  const chart = { ...record, ...(!isComplete && { name: [], data: [], dataValue: [] }) } as ChartRecord
+  return kind === 'pie' ? createPieOption(chart, isComplete) : createAxisOption(chart, kind)
 }
 
 /**
