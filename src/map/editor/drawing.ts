@@ -56,7 +56,8 @@ function createTapCondition(e: EditorState) {
     const [x, y] = event.pixel as [number, number]
     const time = event.originalEvent.timeStamp
     const isSecondTap = time - last.time < SECOND_TAP_MS && Math.hypot(x - last.x, y - last.y) <= SNAP_TOLERANCE_PX
-    if (isSecondTap && (!canCompleteUnfinishedShape(e) || shapeTappedTwice === e.sketch)) {
+    const tapsEverythingTwice = shapeTappedTwice === e.sketch
+    if (isSecondTap && (!canCompleteUnfinishedShape(e) || tapsEverythingTwice)) {
       shapeTappedTwice = e.sketch
       return false
     }
