@@ -31,5 +31,9 @@ export async function preloadMaps(): Promise<void> {
   if (isStarted) return
   isStarted = true
   // Load the pages one after the other, so that other requests of the app don't have to wait.
-  for (const name of PAGES) if (!(await loadHidden(name))) return void (isStarted = false)
+  for (const name of PAGES) {
+    if (await loadHidden(name)) continue
+    isStarted = false
+    return
+  }
 }

@@ -16,7 +16,8 @@ const wkt = new WKT()
 
 export const stylesOf = (feature: Feature): Style[] => {
   const style = feature.getStyle()
-  return Array.isArray(style) ? style : style instanceof Style ? [style] : []
+  if (Array.isArray(style)) return style
+  return style instanceof Style ? [style] : []
 }
 /** Whether a shape is a line with arrowheads or section labels. Only such a line has a list of styles. */
 export const hasArrowsOrSectionLabels = (feature: Feature) => Array.isArray(feature.getStyle())

@@ -59,8 +59,12 @@ export function useRangeDraft(
     const freeIndex = isOther.indexOf(false)
     autosave = autosaves[ownIndex < 0 ? freeIndex : ownIndex] ?? autosave
   }
-  const storeDraftSoon = () => isEdit && autosave.storeSoon()
-  const storeDraftNow = async () => void (isEdit && (await autosave.storeNow()))
+  function storeDraftSoon() {
+    if (isEdit) autosave.storeSoon()
+  }
+  async function storeDraftNow() {
+    if (isEdit) await autosave.storeNow()
+  }
   document.addEventListener('visibilitychange', storeDraftNow)
   onUnmounted(() => document.removeEventListener('visibilitychange', storeDraftNow))
 

@@ -133,5 +133,7 @@ export function createChartOption(record: Partial<ChartRecord>, kind: ChartKind)
 /**
  * Converts a size to a CSS length. A string stays unchanged; a number below 10 is in `rem`, any other number in pixels.
  */
-export const toCssSize = (size: string | number): string =>
-  typeof size === 'string' ? size : size < 10 ? `${size}rem` : `${size}px`
+export function toCssSize(size: string | number): string {
+  if (typeof size === 'string') return size
+  return size < 10 ? `${size}rem` : `${size}px`
+}

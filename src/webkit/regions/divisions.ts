@@ -20,7 +20,8 @@ export const countyCodeOf = (code: string) => code.slice(0, 6)
 /** Returns the level of a division: 0 country, 1 province, 2 city, 3 county. */
 export function levelOf(code: string): 0 | 1 | 2 | 3 {
   if (code === COUNTRY_CODE) return 0
-  return code.endsWith('0000') ? 1 : code.endsWith('00') ? 2 : 3
+  if (code.endsWith('0000')) return 1
+  return code.endsWith('00') ? 2 : 3
 }
 
 /**
