@@ -14,7 +14,7 @@
  * store ranges for the point of this map, because the upload would give them to the new point. So offline, the user can
  * neither load nor save them.
  *
- * Otherwise, a map that was opened offline returns to the server only with `returnToServer`.
+ * In all other cases, a map that was opened offline returns to the server only with `returnToServer`.
  */
 import type { NewPointComparison, RangeHostFunctions, RangeLayer } from '@/core/ranges'
 import type { FrameBridge } from '@/platform/types'
@@ -135,6 +135,7 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
           bridge.messages.toast('这是手机上还没有上传的范围')
           break
         case 'phoneOffline':
+          // If the phone can't store the records, the map continues to read from the server.
           await moveToPhoneIfOffline(layer)
           if (isOutdated()) return undefined
           break
