@@ -48,6 +48,12 @@ async function fetchTile(url: string): Promise<Blob | undefined> {
   }
 }
 
+/** Returns the progress in percent when the tiles of all levels below `level` are stored. */
+function percentBeforeLevel(kind: StoredLayerName, level: number, lastLevel: number): number {
+  const percentOfLayer = Math.floor((level / (lastLevel + 1)) * 100)
+  return (kind === 'vec' ? 0 : 50) + Math.floor(percentOfLayer / 2)
+}
+
 /**
  * Downloads a map set. Rejects when the phone can't store a tile. If the service does not deliver a tile, counts it as
  * missing and continues.
@@ -62,21 +68,22 @@ export async function downloadMapSet(job: DownloadJob): Promise<DownloadProgress
   }
   const reportProgress = () => job.onProgress({ ...progress })
   reportProgress()
-  for (const [phase, kind] of (['vec', 'cva'] as const).entries()) {
-    let folder = ''
+  for (const kind of ['vec', 'cva'] as const) {
+    let rowFolder = ''
     let storedNames = new Set<string>()
-    let level = firstLevel
-    const updatePercent = (z: number) => {
-      progress.percent = phase * 50 + Math.floor((z > lastLevel ? 100 : Math.floor((z / (lastLevel + 1)) * 100)) / 2)
-    }
     for (const tile of tilesIn(bounds, firstLevel, lastLevel)) {
       if (job.isStopped()) return progress
-      if (tile.z !== level) updatePercent((level = tile.z))
-      const rowFolder = `${job.root}/${kind}/${toStoredRowFolder(tile)}`
-      if (rowFolder !== folder) storedNames = new Set(await files.list((folder = rowFolder)))
-      const path = `${rowFolder}/${toStoredTileFileName(tile)}`
+      if (tile.z > firstLevel) progress.percent = percentBeforeLevel(kind, tile.z, lastLevel)
+      const folder = `${job.root}/${kind}/${toStoredRowFolder(tile)}`
+      if (folder !== rowFolder) {
+        rowFolder = folder
+        storedNames = new Set(await files.list(rowFolder))
+      }
+      const name = toStoredTileFileName(tile)
+      const path = `${rowFolder}/${name}`
       // Download empty files again: such a file remains when the app is closed while it stores a tile.
-      if (!storedNames.has(toStoredTileFileName(tile)) || !(await files.read(path))?.size) {
+      const isStored = storedNames.has(name) && Boolean((await files.read(path))?.size)
+      if (!isStored) {
         const image = await fetchTile(createTileDownloadUrl(job.server, job.kinds[kind], tile, job.key))
         if (image) await files.write(path, image)
         else progress.missing++
@@ -84,7 +91,7 @@ export async function downloadMapSet(job: DownloadJob): Promise<DownloadProgress
       progress.done++
       reportProgress()
     }
-    updatePercent(lastLevel + 1)
+    progress.percent = percentBeforeLevel(kind, lastLevel + 1, lastLevel)
     reportProgress()
   }
   return progress
