@@ -1,5 +1,6 @@
 import { computed, ref, shallowRef } from 'vue'
 import { mapview } from '@/common/script/mapview'
+import type { ListResult } from '@/common/types'
 import { createPagedList } from '@/components/list/pagedList'
 import type { Circle, MapCentre } from '@/hazard/map/nativeMapTypes'
 import { windowInfo } from '@/platform/pages'
@@ -9,10 +10,17 @@ import { createMarkers } from './markers'
 import { METRES_PER_DEGREE, nearbyKinds, SEARCH_RADII } from './nearby'
 
 /**
- * Paging of the lists on the map page: a list ends only at an empty page, because the number of pages may still grow.
+ * Paging of the lists on the map page. A list ends only at an empty page, because the number of pages may still grow. So
+ * `toListPage` adds one page to the number that the server sends.
  */
 export const MAP_PAGING = { size: 1, totalCounts: 'pages' } as const
 export const PAGE_SIZE = 30
+type PageReply = Awaited<ReturnType<typeof mapview.getZHDPage>>
+/** `undefined`: the page could not be loaded. */
+export function toListPage(reply: PageReply): ListResult<Row> | undefined {
+  if (!reply?.Success) return undefined
+  return { rows: reply.Result?.rows ?? [], total: (reply.Result?.total ?? 0) + 1 }
+}
 
 /** Search around a disaster report: the list, its markers, and the circle on the map. */
 export function useNearbySearch(host: Page) {
@@ -28,9 +36,9 @@ export function useNearbySearch(host: Page) {
         const [x, y] = positionOfRecord(report.value)!
         const { kind: recordKind } = nearbyKinds[kind]!
         const reply = await mapview.getAroundPage(page, PAGE_SIZE, radius / METRES_PER_DEGREE, x, y, recordKind)
-        if (reply?.Success) return { rows: reply.Result?.rows ?? [], total: (reply.Result?.total ?? 0) + 1 }
-        if (restartCount === list.restartCount && report.value) host.toast('查询失败')
-        return undefined
+        const listPage = toListPage(reply)
+        if (!listPage && restartCount === list.restartCount && report.value) host.toast('查询失败')
+        return listPage
       },
     },
     { kind: 0, radius: SEARCH_RADII.at(-1)! },
