@@ -3,7 +3,7 @@ import { qcqfApi } from '@/common/hazard/qcqfApi'
 import type { Query, Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
 import { RECORD_GONE_MESSAGE } from '@/record/form/saving'
-import { cardAndCopiedFieldsFromQuery, householdForm, createHouseholdStore } from './household'
+import { readHouseholdQuery, householdForm, createHouseholdStore } from './household'
 
 vi.mock('@/common/script/session', () => ({ session: { hazardCredentials: () => ({ token: 't' }) } }))
 vi.mock('@/common/hazard/qcqfApi', () => ({ qcqfApi: {} }))
@@ -20,7 +20,7 @@ test('a household card copies values from the existing documents, and keeps its 
     OUTDOORCODE: 'own',
     AGE2: '1990',
   })
-  const { card, copied } = cardAndCopiedFieldsFromQuery({ JBData, FZYAData, GZMBData: '{}', type: 'edit', data })
+  const { card, copied } = readHouseholdQuery({ JBData, FZYAData, GZMBData: '{}', type: 'edit', data })
   expect({ ...card, ...copied }).toMatchObject({
     ALARMSIGNAL: '长锣',
     ALARMTEL: '',
@@ -28,7 +28,7 @@ test('a household card copies values from the existing documents, and keeps its 
     OUTDOORCODE: 'own',
   })
   expect(card.AGE12).toBe(String(new Date().getFullYear() - 1990))
-  const newCard = cardAndCopiedFieldsFromQuery({ JBData, type: 'news' })
+  const newCard = readHouseholdQuery({ JBData, type: 'news' })
   expect(newCard).toMatchObject({ card: { OUTDOORCODE: 'YW1', NAME1: '' }, copied: { UNIFIEDCODE: '510181010001' } })
 })
 

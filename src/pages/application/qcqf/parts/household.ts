@@ -131,12 +131,37 @@ const blank = () =>
       .map((field) => [field, '']),
   )
 
-/** Returns the card from the page's query, and the fields that it copies from the documents in that query. */
-export function cardAndCopiedFieldsFromQuery({ data, JBData, FZYAData, GZMBData }: Query): { card: Row; copied: Row } {
-  const given = parseRecord(data) ?? {}
+/** What the query of the page contains. All its records are JSON texts. */
+interface HouseholdQuery {
+  /** Key of the card. '': the card is new. */
+  key: string
+  isReadOnly: boolean
+  /** The card as the form shows it. */
+  card: Row
+  /** The card as the server has it. `undefined`: the server does not have the card yet. */
+  serverVersion?: Row
+  /** The fields that the card copies from the documents of its point. */
+  copied: Row
+  /** Unsaved input in the form of the documents. `undefined`: not known. */
+  unsavedDocuments?: Row
+}
+export function readHouseholdQuery({ type, data, JBData, FZYAData, GZMBData, unsaved }: Query): HouseholdQuery {
+  const serverVersion = parseRecord(data)
   const [basic, plan, work] = [JBData, FZYAData, GZMBData].map((document) => parseRecord(document))
-  const card: Row = { ...blank(), OUTDOORCODE: basic?.OUTDOORCODE ?? '', ...given, ...agesFromBirthDates(given) }
-  return { card, copied: copiedFrom({ basic, plan, work }) }
+  const card: Row = {
+    ...blank(),
+    OUTDOORCODE: basic?.OUTDOORCODE ?? '',
+    ...serverVersion,
+    ...agesFromBirthDates(serverVersion ?? {}),
+  }
+  return {
+    key: type === 'news' ? '' : String(card.GUID ?? ''),
+    isReadOnly: type === 'detail',
+    card,
+    serverVersion,
+    copied: copiedFrom({ basic, plan, work }),
+    unsavedDocuments: parseRecord(unsaved),
+  }
 }
 
 /**
@@ -157,20 +182,18 @@ async function readCards(UNIFIEDCODE: unknown): Promise<Row[] | undefined> {
 }
 
 export function createHouseholdStore(query: Query): FormStore {
-  const { card, copied: prefilled } = cardAndCopiedFieldsFromQuery(query)
-  const GUID = query.type === 'news' ? '' : String(card.GUID ?? '')
+  const given = readHouseholdQuery(query)
+  const { key: GUID, isReadOnly, card, copied: prefilled, unsavedDocuments } = given
   const pointOf = (record: Row) => record.UNIFIEDCODE || prefilled.UNIFIEDCODE
   /** The card as the server has last returned or accepted it. `undefined`: the server does not have the card yet. */
-  let serverVersion: Row | undefined = parseRecord(query.data)
-  /** Unsaved input in the form of the documents. `undefined`: not known. */
-  const unsaved: Row | undefined = parseRecord(query.unsaved)
+  let serverVersion = given.serverVersion
 
   async function readExistingKeys(): Promise<Row | undefined> {
     const existing = await readCards(pointOf(card))
     return existing && { [CARDS_BEFORE]: JSON.stringify(existing.map((one) => one.GUID)) }
   }
   return {
-    draftKey: query.type === 'detail' ? '' : `household:${GUID || pointOf(card)}`,
+    draftKey: isReadOnly ? '' : `household:${GUID || pointOf(card)}`,
     // The list below this page still shows the card as it was before a save that has just ended.
     open: async (_, saved) => ({
       record: { ...card, ...saved, GUID },
@@ -189,11 +212,11 @@ export function createHouseholdStore(query: Query): FormStore {
     },
     async save({ [CARDS_BEFORE]: _, ...record }, { opened, existingKey }) {
       let copied: Row = {}
-      if (unsaved) {
+      if (unsavedDocuments) {
         const documents = await readPointWithDocuments(record.UNIFIEDCODE)
         if (!documents) return notSentOutcome
         if ('refused' in documents) return refusedOutcome(documents.refused)
-        copied = copiedFrom(documents, unsaved)
+        copied = copiedFrom(documents, unsavedDocuments)
       }
       const sent: Row = {
         ...record,
