@@ -38,7 +38,7 @@ export interface RowSettings {
   /** Shows the value, but never lets the user change it. */
   disabled?: boolean
   lockedWhen?: (form: FormState) => boolean
-  /** Locks the row in "browse" mode. Not needed in forms with `browse: 'all'`, which lock all rows. */
+  /** Locks the row in "browse" mode. Not needed in forms with `lockedWhenBrowsing: 'all'`, which lock all rows. */
   lockedWhenBrowsing?: boolean
   when?: (form: FormState) => boolean
   /** Returns the corrected value when the user leaves the field. */
@@ -65,17 +65,17 @@ export type OptionSource = CodeList | ServerList | ((form: FormState) => Option[
 type RowOf<K extends string, T = unknown> = K extends string ? RowSettings & { kind: K; label: string } & T : never
 export type InputRow =
   | RowOf<TextKind | 'shown', { field: string; unit?: string; maxlength?: number; keyboard?: Keyboard }>
-  /**
-   * Selects one code. `shows`: the field that stores the name of the code. `fills`: returns other fields that follow
-   * from the choice. `always`: the user can change the value, but not remove it.
-   */
+  /** Selects one code. */
   | RowOf<
       'pick',
       {
         field: string
         from: OptionSource
+        /** The field that stores the name of the code. */
         nameField?: string
+        /** Returns other fields that follow from the choice. */
         fills?: (key: string, form: FormState) => Row
+        /** The user can change the value, but not remove it. */
         always?: boolean
       }
     >
@@ -84,19 +84,20 @@ export type InputRow =
    * 'radio': one code, with visible options.
    */
   | RowOf<'many' | 'checks' | 'radio', { field: string; from: OptionSource }>
-  /**
-   * `stamp`: the time that is stored with the day. Default: none. 'now': the current time; 'unseen': the current time,
-   * but only the day is shown; 'minute': a time that the user picks. `typed`: the user can also type the date.
-   * `starts`: the date that the picker shows first while the field is empty. `always`: the user can change the date, but
-   * not clear it.
-   */
   | RowOf<
       'date',
       {
         field: string
+        /**
+         * The time that is stored with the day. Default: none. 'now': the current time; 'unseen': the current time, but
+         * only the day is shown; 'minute': a time that the user picks.
+         */
         stamp?: 'day' | 'now' | 'unseen' | 'minute'
+        /** The user can also type the date. */
         typed?: boolean
+        /** The date that the picker shows first while the field is empty. */
         starts?: unknown
+        /** The user can change the date, but not clear it. */
         always?: boolean
       }
     >
