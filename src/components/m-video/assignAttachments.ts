@@ -86,9 +86,9 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
     const { only = () => true, storageKey, canAsk = true } = options
     const chosen = getAdded().filter((file) => !file.takenBy && only(file))
     if (!chosen.length && !deletedGuids.length) return true
-    // A page can call this function once for each saved record: see `getAddBusinessInfoAll` of `mediaDetail.vue`. All
-    // these calls have to choose the same files, so the files count as taken only after the current task. So don't await
-    // anything before this line.
+    // A page can call this function once for each saved record: see `getAddBusinessInfoAll` of `mediaDetail.vue`. If the
+    // files were taken before the last of these calls, or if anything was awaited before this line, some of the records
+    // would get no files.
     queueMicrotask(() => take(chosen))
     const results = recordKeys.map((key) => assignToRecord(key, chosen, storageKey ?? newStorageKey(key), canAsk))
     return (await Promise.all(results)).every(Boolean)

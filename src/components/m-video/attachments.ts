@@ -2,21 +2,17 @@
    record yet. After the record is saved, `assign` adds the file to the record on the server: see assignAttachments.ts.
    The user may have left the page by then, so nothing here depends on the component. Until everything has succeeded,
    pendingLists.ts stores the files, so that resumeUploads.ts can continue after a restart of the app. */
-import { reactive, ref, shallowRef } from 'vue'
-import { constructionentry, type FileNode, type FileRecord } from '@/common/script/constructionentry'
-import { mediaFileUrl } from '@/common/script/fileUrls'
-import { withTimeout } from '@/core/withTimeout'
+import { constructionentry } from '@/common/script/constructionentry'
 import { files } from '@/platform/files'
 import { usePage } from '@/platform/pages'
 import { makeQueue } from '@/platform/queue'
 import type { LocalFile, Messages } from '@/platform/types'
 import { createAttachmentAssigner } from './assignAttachments'
-import { extensionOf } from './fileKinds'
-import { credentials, findMediaGroup, mediaGroupsQuery, uploadFile } from './mediaServer'
+import { createAttachmentGroups, readServerRecord, toLocalAttachment, toLocalFile } from './attachmentGroups'
+import { credentials, uploadFile } from './mediaServer'
 import {
   deletePhoneCopy,
   describeUploads,
-  findWaitingFiles,
   isRefused,
   isSameFile,
   noteOutcome,
@@ -74,45 +70,6 @@ export interface Group {
 }
 
 const TOAST_AT_TOP = { at: 'top', ms: 2000 } as const
-/** How long a form waits for the server records of waiting files, before it shows the files of the record without them. */
-const FILE_RECORDS_TIMEOUT_MS = 5000
-
-let lastId = 0
-const toAttachment = (f: FileRecord): Attachment => ({
-  id: ++lastId,
-  imgsrc: mediaFileUrl(f.originalFileAddress) || mediaFileUrl(f.transformationFileAddress),
-  name: f.filename ?? '',
-  ext: extensionOf(f.filename ?? ''),
-  bussinessGuid: f.bussinessGuid,
-  imgBS: 'old',
-  node: f.nodeid,
-})
-/**
- * Whether two attachments are the same file on the server. If a save has created several records, each of them has its
- * own `bussinessGuid` for the file, but the address is the same.
- */
-const isSameOnServer = (one: Attachment, other: Attachment) =>
-  (!!one.bussinessGuid && one.bussinessGuid === other.bussinessGuid) || (!!one.imgsrc && one.imgsrc === other.imgsrc)
-/** Whether the server lists a waiting file. `listed`: the files that the server has for the record. */
-function isListed(waitingFile: Attachment, listed: Attachment[]): boolean {
-  if (listed.some((file) => isSameOnServer(file, waitingFile))) return true
-  // If the server record of an uploaded file could not be read, only the file's name tells.
-  const isUnread = !!waitingFile.fileKey && !waitingFile.bussinessGuid
-  return isUnread && listed.some(({ name }) => name === waitingFile.name)
-}
-
-/** Creates an attachment for a file on the phone that is not assigned to a record yet. */
-const toLocalAttachment = (local: LocalFile, pending: PendingAttachment): Attachment =>
-  // Without `reactive`, lists would not contain the objects that the template passes to `retry` and `remove`.
-  reactive({ ...pending, bussinessGuid: '', imgBS: '', id: ++lastId, imgsrc: local.path, local })
-const toLocalFile = ({ kept: path = '', name, ext }: PendingAttachment): LocalFile => ({
-  path,
-  name,
-  ext,
-  type: '',
-  size: 0,
-})
-
 /**
  * Who sees what happens to the files.
  * 'page': a page shows them, and a message reports each failed upload.
@@ -134,8 +91,6 @@ export function useAttachments(
   const showFailure = () => {
     if (audience === 'page') page.toast('上传失败！', TOAST_AT_TOP)
   }
-  const groups = ref<Group[]>([])
-  const failed = ref(false)
   /** Files that were added here, in upload order. Reloading the groups doesn't change this list. */
   let added: Attachment[] = []
   /**
@@ -143,13 +98,7 @@ export function useAttachments(
    * `assign` repeats these deletions, even if there is no file to assign.
    */
   const deletedGuids: string[] = []
-  /** `bussinessGuid` of each file that the server has deleted. A late response may still list such a file. */
-  const goneGuids = new Set<string>()
-  /**
-   * Files that earlier saves of the shown record have not assigned yet. They have an upload of their own. Added files
-   * with `takenBy: 'laterUpload'` are here, too.
-   */
-  const waiting = shallowRef<Attachment[]>([])
+  const shown = createAttachmentGroups({ getAdded: () => added, isRetry })
   const userPrefix = userKeyPrefix()
   /** Whether a save or a retry tries to send the file. A retry stops if another user has signed in. */
   const isUploadable = (file: Attachment) =>
@@ -164,84 +113,6 @@ export function useAttachments(
     discard,
     showToast: (text) => page.toast(text, TOAST_AT_TOP),
   })
-
-  // ---- the groups, with the files that the server has for the record
-  let shownRecordKey = ''
-  let loadCount = 0
-  /** The latest request for the groups. Earlier requests resolve together with it. */
-  let latestLoad: Promise<void>
-  /** `quiet`: the user has not started this. */
-  const load = (recordKey: string, quiet = isRetry) => (latestLoad = readGroups(recordKey, quiet))
-  async function readGroups(recordKey: string, quiet: boolean): Promise<void> {
-    const thisLoad = ++loadCount
-    const isOutdated = () => thisLoad !== loadCount
-    shownRecordKey = recordKey
-    const assignedBefore = added.filter(({ isAssigned }) => isAssigned)
-    const request = constructionentry.getMediaNodelist(credentials(quiet), mediaGroupsQuery(recordKey))
-    const found = await findWaitingFiles(recordKey)
-    if (isOutdated()) return latestLoad
-    updateWaiting(found)
-    // The server may have assigned a file although its response was lost. Then the response below lists the file, too.
-    const unread = waiting.value.filter((file) => file.fileKey && !file.bussinessGuid)
-    await withTimeout(FILE_RECORDS_TIMEOUT_MS, Promise.all(unread.map((file) => readServerRecord(file, quiet))))
-    const reply = await request
-    if (isOutdated()) return latestLoad
-    failed.value = !reply?.fileNodeDTOs && !groups.value.length
-    if (reply?.fileNodeDTOs) showGroups(reply.fileNodeDTOs, reply.fileBussinessDTOs ?? [], assignedBefore)
-  }
-  /**
-   * Shows the groups with the files that the server has for the record (`records`), and with those that it doesn't have
-   * yet. `assignedBefore`: the added files that the server had assigned before it was asked. It may have left out those
-   * that it has assigned since.
-   */
-  function showGroups(nodes: FileNode[], records: FileRecord[], assignedBefore: Attachment[]) {
-    for (const file of [...added, ...waiting.value]) file.node ||= findMediaGroup(file.group ?? '', nodes)?.nodeID ?? ''
-    const unassigned = added.filter((file) => !assignedBefore.includes(file) && file.takenBy !== 'laterUpload')
-    const listed = records
-      .map(toAttachment)
-      .filter((file) => !goneGuids.has(file.bussinessGuid) && !unassigned.some((one) => isSameOnServer(one, file)))
-    const unlisted = [...unassigned, ...waiting.value.filter((file) => !isListed(file, listed))]
-    keepTiles(listed)
-    // The files of a report belong to a group that the server doesn't list. Show them with the photos.
-    const photos = findMediaGroup('照片', nodes)?.nodeID
-    const groupOf = ({ node }: Attachment) => (nodes.some(({ nodeID }) => nodeID === node) ? node : photos)
-    groups.value = nodes.map(({ nodeID, nodeName }) => ({
-      nodeID,
-      nodeName,
-      files: [...listed.filter((file) => groupOf(file) === nodeID), ...unlisted.filter(({ node }) => node === nodeID)],
-    }))
-  }
-  const shownFiles = () => groups.value.flatMap((group) => group.files)
-  /** `found`: the files that wait for the shown record, including those that were added here. */
-  function updateWaiting(found: (Attachment | PendingAttachment)[]) {
-    const foundElsewhere = found.filter((file) => !added.some((one) => one === file))
-    for (const file of added)
-      if (file.takenBy && foundElsewhere.some((one) => isSameFile(one, file))) file.takenBy = 'laterUpload'
-    const ownUploads = added.filter(({ takenBy }) => takenBy !== 'laterUpload')
-    waiting.value = foundElsewhere
-      .filter((file) => !ownUploads.some((one) => isSameFile(one, file)))
-      .map((file) => {
-        const shown = shownFiles().find((one) => isSameFile(one, file))
-        if (!('id' in file)) return shown ?? toLocalAttachment(toLocalFile(file), file)
-        // Each retry adds the file again. Let it keep its tile, because the tile may show the button "delete".
-        if (shown) file.id = shown.id
-        return file
-      })
-  }
-  /**
-   * Lets the files that the server lists keep the tiles in which they are already shown, so that no picture blinks. With
-   * `kept` and `fileKey`, `remove` also stops an upload that has not ended.
-   */
-  function keepTiles(listed: Attachment[]) {
-    const shown = new Set([...shownFiles(), ...waiting.value])
-    for (const file of listed) {
-      const before = [...shown].find((one) => isSameOnServer(one, file))
-      if (!before) continue
-      shown.delete(before)
-      const { id, local, kept, fileKey } = before
-      Object.assign(file, { id, local, kept, fileKey })
-    }
-  }
 
   // ---- adding and uploading
   /** Files are uploaded one after the other: on a weak network, parallel uploads would all fail. */
@@ -265,7 +136,7 @@ export function useAttachments(
   async function upload(file: Attachment): Promise<boolean> {
     file.state = 'sending'
     file.percent = 0
-    if (!file.node) await load(shownRecordKey)
+    if (!file.node) await shown.reload()
     if (!file.node) {
       file.state = 'failed'
       return false
@@ -287,23 +158,11 @@ export function useAttachments(
       onChanged?.()
       storeActiveLists()
     }
-    const isRead = await readServerRecord(file)
+    const isRead = await readServerRecord(file, isRetry)
     file.state = isRead ? undefined : 'failed'
     if (!isRead) showFailure()
     return isRead
   }
-  /** Reads the server record of an uploaded file. */
-  async function readServerRecord(file: Attachment, quiet = isRetry): Promise<boolean> {
-    const info = await constructionentry.GetMediaInfo(credentials(quiet), file.fileKey!)
-    if (!info.success || !info.data?.bussinessGuid) return false
-    const ready = String(info.data.isComplete) === '1'
-    file.bussinessGuid = info.data.bussinessGuid
-    file.name = info.data.filename || file.name
-    if (ready) file.imgsrc = mediaFileUrl(info.data.originalFileAddress) || file.imgsrc
-    file.imgBS = ready ? '' : 'new'
-    return true
-  }
-
   async function keepCopy(file: Attachment) {
     // Upload the file even if the phone is too full to keep a copy.
     const copy = await files.keep(file.local!, 'waiting').catch(() => undefined)
@@ -313,11 +172,11 @@ export function useAttachments(
     storeActiveLists()
   }
 
-  /** Adds a file from the phone to its group. */
-  function addToGroup(local: LocalFile, pending: PendingAttachment): Attachment {
+  /** Adds a file from the phone. */
+  function addLocal(local: LocalFile, pending: PendingAttachment): Attachment {
     const file = toLocalAttachment(local, pending)
     added.push(file)
-    groups.value.find(({ nodeID }) => nodeID === file.node)?.files.push(file)
+    shown.add(file)
     return file
   }
   /**
@@ -326,7 +185,7 @@ export function useAttachments(
    */
   async function add(node: string, chosen: LocalFile[]): Promise<true> {
     const copies = chosen.map((local) => {
-      const file = addToGroup(local, { node, name: local.name, ext: local.ext.toLowerCase() })
+      const file = addLocal(local, { node, name: local.name, ext: local.ext.toLowerCase() })
       const copy = onChanged && keepCopy(file)
       void enqueue(file)
       return copy
@@ -338,27 +197,26 @@ export function useAttachments(
   // ---- deleting
   async function remove(chosen: Attachment) {
     // While the user was asked, the list may have been read again.
-    const file = shownFiles().find((one) => one.id === chosen.id || isSameFile(one, chosen)) ?? chosen
+    const file = shown.files().find((one) => one.id === chosen.id || isSameFile(one, chosen)) ?? chosen
     const showOutcome = (isDeleted: boolean) =>
       page.toast(isDeleted ? '删除成功！' : '删除失败！', { at: 'top', ms: 2001 })
     if (!file.bussinessGuid) {
       // A save may have assigned the file already. Then only the server can delete it.
       const mayBeAssigned = !!file.fileKey && (!added.includes(file) || !!file.takenBy)
       if (!mayBeAssigned) return discard(file)
-      if (!(await readServerRecord(file))) return showOutcome(false)
+      if (!(await readServerRecord(file, isRetry))) return showOutcome(false)
     }
     deletedGuids.push(file.bussinessGuid)
     const reply = await constructionentry.getremovemedia(credentials(), file.bussinessGuid)
     showOutcome(reply.success)
     if (!reply.success) return
-    goneGuids.add(file.bussinessGuid)
+    shown.noteDeleted(file)
     await discard(file)
   }
   /** Removes a file from the page and from the phone. */
   async function discard(file: Attachment) {
     added = added.filter((f) => f !== file)
-    waiting.value = waiting.value.filter((one) => !isSameFile(one, file))
-    for (const group of groups.value) group.files = group.files.filter((f) => f !== file)
+    shown.remove(file)
     onChanged?.()
     await removeFromLists(file)
     deletePhoneCopy(file)
@@ -369,7 +227,7 @@ export function useAttachments(
   const pendingFiles = () => toPendingAttachments(added.filter(({ takenBy }) => !takenBy))
   function toPendingAttachments(list: Attachment[]): PendingAttachment[] {
     return list.map(({ node, group, name, ext, fileKey, kept }) => {
-      const groupName = groups.value.find(({ nodeID }) => nodeID === node)?.nodeName ?? group
+      const groupName = shown.groups.value.find(({ nodeID }) => nodeID === node)?.nodeName ?? group
       return { node, name, ext, fileKey, kept, group: groupName }
     })
   }
@@ -379,22 +237,21 @@ export function useAttachments(
       if (!file.kept && !file.fileKey) continue
       // Skip a file that was already added: the restored page state and the draft can both contain it.
       if (added.some((one) => isSameFile(one, file))) continue
-      void enqueue(addToGroup(toLocalFile(file), file))
+      void enqueue(addLocal(toLocalFile(file), file))
     }
   }
 
   return {
-    groups,
-    failed,
-    load,
+    groups: shown.groups,
+    failed: shown.failed,
+    load: shown.load,
     add,
     remove,
     assign,
     pendingFiles,
     resume,
-    retry: (file: Attachment) => (added.includes(file) ? enqueue(file) : load(shownRecordKey)),
-    /** Whether an earlier save is still sending the file, or will send it later. */
-    isWaiting: (file: Attachment) => file.imgBS !== 'old' && waiting.value.some((one) => isSameFile(one, file)),
+    retry: (file: Attachment) => (added.includes(file) ? enqueue(file) : shown.reload()),
+    isWaiting: shown.isWaiting,
     /** Returns a text that changes when an earlier save of this record begins or ends to send files. */
     uploadsOfEarlierSaves: (recordKey: string) => describeUploads(recordKey, added),
   }
