@@ -15,15 +15,14 @@ export interface RememberedInput {
 
 export const readRememberedInput = (): RememberedInput => storage.get<RememberedInput>('userflag') || {}
 
+export const rememberInput = (input: RememberedInput): void => storage.set('userflag', input)
 /**
- * Stores the input on the phone. If there is a `password`, also stores it, or deletes the stored password if the user
- * does not want the phone to remember it (`flagSelect`). `of`: the account that the password belongs to.
+ * Stores the password of this account on the phone. If the user does not want this (`isWanted`), deletes the stored
+ * password instead, whatever account it belongs to.
  */
-export async function rememberInput(form: RememberedInput, password?: string, of = form.userName): Promise<void> {
-  storage.set('userflag', form)
-  if (password === undefined) return
+export async function rememberPassword(isWanted: boolean, account: string, password: string): Promise<void> {
   // Ignore errors: a failing credential store must not prevent the sign-in.
-  await (form.flagSelect ? secret.keep(password, of) : secret.remove()).catch(() => undefined)
+  await (isWanted ? secret.keep(password, account) : secret.remove()).catch(() => undefined)
 }
 
 /** Fills in the remembered account and password. Clears the password when the user enters another account. */
