@@ -15,12 +15,12 @@ export function possibleActions(e: Examine): Action[] {
   const due = isCodeOneOf(e.auditstatus, 4)
   const passed = Number(e.theoryScore) > 79 || Number(e.theoryMakeupScore) > 79
   const practiceDue = passed && !isCodeOneOf(e.scPayStatus, 1) && hasPracticalPart(e) && !entrusted
-  return [
-    ...(due && !entrusted ? (['checkTheory', 'payTheory', 'entrust'] as const) : []),
-    ...(due && entrusted ? (['takeBack'] as const) : []),
-    ...(practiceDue ? (['payPractice', 'checkPractice'] as const) : []),
-    ...(isCodeOneOf(e.llPayStatus, 1) ? (['card'] as const) : []),
-  ]
+  const actions: Action[] = []
+  if (due && !entrusted) actions.push('checkTheory', 'payTheory', 'entrust')
+  if (due && entrusted) actions.push('takeBack')
+  if (practiceDue) actions.push('payPractice', 'checkPractice')
+  if (isCodeOneOf(e.llPayStatus, 1)) actions.push('card')
+  return actions
 }
 
 /** Returns the action that the trainee needs next. `undefined`: the trainee can only wait. */
@@ -28,9 +28,8 @@ export function nextAction(e: Examine): Action | undefined {
   const actions = possibleActions(e)
   // The admission card is no longer needed once there are marks.
   const hasMarks = isCodeOneOf(e.auditstatus, 6, 7, 8, 9, 10)
-  return (['payTheory', 'payPractice', ...(hasMarks ? [] : ['card' as const])] as const).find((one) =>
-    actions.includes(one),
-  )
+  const nextSteps: Action[] = hasMarks ? ['payTheory', 'payPractice'] : ['payTheory', 'payPractice', 'card']
+  return nextSteps.find((action) => actions.includes(action))
 }
 
 /**
