@@ -78,6 +78,7 @@ export function profileWithInitialValues(profile: SignupProfile): SignupProfile 
   const certificateList = profile.certificateList ?? []
   return {
     ...profile,
+    // The URL of the picture. The sign-up sends this URL back as `personalAvatar`, in place of the path.
     headimg: util.GetminiOUrl(profile.personalAvatar),
     certificateList,
     // Clear the renewal interval: the server may return the interval of an earlier sign-up.
