@@ -4,6 +4,10 @@ import { isPageOfBuild, cacheKeyOf, findBuildFile, type BuildFile } from './plat
 
 declare const self: ServiceWorkerGlobalScope & { __WB_MANIFEST: BuildFile[] }
 
+/**
+ * Name of the cache. All builds share it, so that unchanged files are not downloaded again. While the next build is being
+ * installed, the cache also has files of that build: check `hasNextBuild` before storing or deleting files.
+ */
 const CACHE = 'build'
 /**
  * Number of parallel downloads. A browser opens six connections to a server, and three of them must stay free for a
