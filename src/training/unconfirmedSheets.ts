@@ -174,6 +174,7 @@ export async function offerToResendSheet(messages: Messages, open: (sheet: Uncon
   // After an expired session, the page of the sheet is still open below the sign-in page. Wait until the user has
   // signed in.
   if (isSignInOpen()) await waitUntilSignInCloses()
+  // `settleUnconfirmedSheets` leaves out sheets whose pages are open: let these pages ask the server themselves.
   for (const { route, api } of getOpenPages()) if (route === SHEET) void api.open?.()
   const { settled, absent } = await settleUnconfirmedSheets(messages)
   if (settled) refreshListsOfOpenPages()
