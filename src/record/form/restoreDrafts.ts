@@ -38,6 +38,11 @@ interface Restored {
   draft?: Draft
   storageKeys: string[]
 }
+/**
+ * Why no draft was restored. The drafts then stay on the phone. 'unanswered': the user has closed the page instead of
+ * answering a question. 'notLoaded': the record or the phone database could not be read.
+ */
+type NotRestored = 'unanswered' | 'notLoaded'
 
 export function createDraftRestorer({ page, table, form, photoFields, store, choose }: Context) {
   const { record, state, opened } = form
@@ -78,14 +83,12 @@ export function createDraftRestorer({ page, table, form, photoFields, store, cho
   }
 
   // ---- carrying out the decision
-  /**
-   * Restores the draft that was merged from these stored drafts. `undefined`: the record did not load, or the user has
-   * closed the page.
-   */
-  async function restore(draft: Draft, drafts: StoredDraft[], id = draft.id): Promise<Restored | undefined> {
+  /** Restores the draft that was merged from these stored drafts. */
+  async function restore(draft: Draft, drafts: StoredDraft[], id = draft.id): Promise<Restored | NotRestored> {
     // If an earlier draft was discarded, the form still has the record key of that draft.
     if (opened.value.isNew && id && id !== form.keyIfNew()) await form.load(id)
-    if (state.value !== 'ready' || !(await form.restore(draft, choose))) return undefined
+    if (state.value !== 'ready') return 'notLoaded'
+    if (!(await form.restore(draft, choose))) return 'unanswered'
     return { draft, storageKeys: drafts.map(({ storageKey }) => storageKey) }
   }
   async function deleteWithPhotos(stored: StoredDraft): Promise<void> {
@@ -95,18 +98,17 @@ export function createDraftRestorer({ page, table, form, photoFields, store, cho
 
   return {
     /**
-     * Restores one draft of the open record, and deletes the drafts before it. `undefined`: the user has not answered,
-     * or the record did not load. Then the drafts stay. This can load a new record again, under the record key of its
-     * draft.
+     * Restores one draft of the open record, and deletes the drafts before it. This can load a new record again, under
+     * the record key of its draft.
      */
-    async restoreDrafts(drafts: StoredDraft[]): Promise<Restored | undefined> {
+    async restoreDrafts(drafts: StoredDraft[]): Promise<Restored | NotRestored> {
       if (!drafts.length) return { storageKeys: [] }
       const unsentFiles = await findUnsentFiles(drafts.flatMap(({ draft }) => draft.here ?? []))
       if (!unsentFiles) {
         // Without the phone database, the form would lose the photos of its drafts. The user can try again.
         form.refusal.value = LOCAL_READ_FAILED_MESSAGE
         state.value = 'failed'
-        return undefined
+        return 'notLoaded'
       }
       const unsentPhotos = unsentFiles.map(fileLocation)
       for (const [n, group] of groupByRecord(drafts).entries()) {
@@ -114,7 +116,7 @@ export function createDraftRestorer({ page, table, form, photoFields, store, cho
         const draft = { ...merged, here: unsentPhotos.filter((path) => merged.here?.includes(path)) }
         switch (await decide(draft, n)) {
           case 'keep':
-            return undefined
+            return 'unanswered'
           case 'restore':
             return restore(draft, group)
           case 'restore deferred save':

@@ -236,7 +236,7 @@ export function useDraft(
     photos.setLocal([])
     const restored = await restorer.restoreDrafts(drafts)
     typedBeforeReload = form.state.value === 'failed' ? form.unsavedFields() : {}
-    if (!restored || !mayChangeDrafts()) return
+    if (restored === 'unanswered' || restored === 'notLoaded' || !mayChangeDrafts()) return
     const { draft, storageKeys } = restored
     if (draft) {
       await nextTick()
