@@ -303,7 +303,10 @@ export function useDraft(
   return {
     ...{ mediaKey, choosing, saveKeys, writeDraft, isOpening, isStoringInput, wasLeftTooEarly, showsStorageFull },
     ...createOtherDrafts(formName, restorer, () => photos.current().here),
-    /** Opens the record and restores its drafts. */
+    /**
+     * Opens the record and restores its drafts. Don't call this while an open record has new input: input that the phone
+     * has not stored yet is lost.
+     */
     load: () => (loading = openRecord()),
     /** Resolves when the record is open and its drafts are restored, or when it could not be loaded. */
     loaded: () => loading,
