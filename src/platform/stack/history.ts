@@ -6,8 +6,11 @@ export interface StoredPage {
   route: string
   query: Query
 }
-interface State {
+/** What the browser stores with an entry of its history. Earlier builds have stored the same: keep these names. */
+interface EntryState {
+  /** Position of the entry. */
   at: number
+  /** The pages up to the page of this entry. */
   stack: StoredPage[]
 }
 
@@ -31,19 +34,31 @@ export function syncHistory(o: {
 }) {
   /** Page ids by position in the history, as far as they are known. Position 0 is the entry below the first page. */
   let knownIds = [0]
-  let current = 0
+  /** Position of the entry that the browser shows. During a move, the position before the move. */
+  let currentPosition = 0
+  /**
+   * `moveTimer` runs while the browser moves to another entry: the event `popstate` tells later that it has arrived.
+   * Together with `isLeaving`, it decides what this event means:
+   *
+   * | `moveTimer` | `isLeaving` | what happens                                | `popstate`                           |
+   * | ----------- | ----------- | ------------------------------------------- | ------------------------------------ |
+   * | not set     | `false`     | nothing                                     | the user has pressed back or forward |
+   * | set         | `false`     | `followStack` moves to an entry             | `followStack` makes the next change  |
+   * | set         | `true`      | `leaveApp` moves to position 0              | `leaveApp` goes one step further     |
+   * | not set     | `true`      | the app closes, or waits for a second press | the user has pressed forward         |
+   */
   let moveTimer: ReturnType<typeof setTimeout> | undefined
   let isLeaving = false
-  /** Positions whose history entry has an outdated query. Each entry is rewritten when it becomes the current entry. */
+  /** Positions whose history entry has an outdated query. Each entry is rewritten when the browser shows it. */
   const outdated = new Set<number>()
 
   const baseAddress = () => location.pathname + location.search
   function write(how: 'pushState' | 'replaceState', position: number) {
     const stack = o.stack().slice(0, position)
     const { id, route } = stack[position - 1]!
-    history[how]({ at: position, stack } satisfies State, '', `${baseAddress()}#/${route}`)
+    history[how]({ at: position, stack } satisfies EntryState, '', `${baseAddress()}#/${route}`)
     knownIds = [...knownIds.slice(0, position), id]
-    current = position
+    currentPosition = position
     outdated.delete(position)
   }
   function go(to: number) {
@@ -51,10 +66,10 @@ export function syncHistory(o: {
     // second.
     moveTimer = setTimeout(() => {
       moveTimer = undefined
-      current = to
+      currentPosition = to
       followStack()
     }, 1000)
-    history.go(to - current)
+    history.go(to - currentPosition)
   }
 
   function followStack() {
@@ -63,14 +78,18 @@ export function syncHistory(o: {
     let firstDifferent = 1
     while (firstDifferent < wantedIds.length && wantedIds[firstDifferent] === knownIds[firstDifferent]) firstDifferent++
     if (firstDifferent === wantedIds.length) {
-      if (current !== firstDifferent - 1) go(firstDifferent - 1)
-      else if (outdated.has(current)) write('replaceState', current)
-    } else if (firstDifferent <= current) {
-      if (current !== firstDifferent) return go(firstDifferent)
+      // Every page has its entry. Show the entry of the top page.
+      if (currentPosition !== firstDifferent - 1) go(firstDifferent - 1)
+      else if (outdated.has(currentPosition)) write('replaceState', currentPosition)
+    } else if (firstDifferent <= currentPosition) {
+      // The entry belongs to another page, which was closed. Go there and overwrite it.
+      if (currentPosition !== firstDifferent) return go(firstDifferent)
       write('replaceState', firstDifferent)
       followStack()
     } else {
-      if (current !== firstDifferent - 1) return go(firstDifferent - 1)
+      // The page has no entry yet. Add it after the entry of the page below. The browser then deletes all entries that
+      // followed there: they belong to closed pages.
+      if (currentPosition !== firstDifferent - 1) return go(firstDifferent - 1)
       write('pushState', firstDifferent)
       followStack()
     }
@@ -84,7 +103,7 @@ export function syncHistory(o: {
   /** Leaves the app: goes back to the entry below the first page, then one step further. */
   function leaveApp() {
     isLeaving = true
-    if (current > 0) go(0)
+    if (currentPosition > 0) go(0)
     else {
       history.go(-1)
       setTimeout(() => {
@@ -97,20 +116,22 @@ export function syncHistory(o: {
   }
 
   addEventListener('popstate', () => {
-    const state = history.state as State | null
+    const state = history.state as EntryState | null
     if (typeof state?.at !== 'number') {
-      knownIds = [...knownIds.slice(0, ++current), -1]
+      // The browser has added an entry for the typed address. -1 is the id of no page, so `followStack` overwrites it.
+      knownIds = [...knownIds.slice(0, ++currentPosition), -1]
       o.onAddress(location.hash.slice(1))
       return followStack()
     }
-    const back = state.at < current
-    current = state.at
-    knownIds[current] = state.stack[current - 1]?.id ?? 0
+    const isBack = state.at < currentPosition
+    currentPosition = state.at
+    knownIds[currentPosition] = state.stack[currentPosition - 1]?.id ?? 0
     if (moveTimer) {
       clearTimeout(moveTimer)
       moveTimer = undefined
       if (isLeaving) return leaveApp()
-    } else if (back) o.onBack()
+    } else if (isBack) o.onBack()
+    // If a page has refused the back press, this moves forward to its entry again.
     followStack()
   })
   // Stop leaving the app if the user returns from another site while the app is still in memory.
@@ -120,18 +141,19 @@ export function syncHistory(o: {
     followStack,
     /** Call this when the stored query of the page at this position has changed. */
     updateQueryAt(position: number) {
-      for (let n = position; n <= current; n++) outdated.add(n)
+      // The entries of the pages above contain the query, too.
+      for (let n = position; n <= currentPosition; n++) outdated.add(n)
       followStack()
     },
     leaveApp,
     /** Returns the pages from before a reload; `undefined` on a fresh start. */
     restore(): StoredPage[] | undefined {
-      const state = history.state as State | null
+      const state = history.state as EntryState | null
       if (!state?.at) {
-        history.replaceState({ at: 0, stack: [] } satisfies State, '', baseAddress())
+        history.replaceState({ at: 0, stack: [] } satisfies EntryState, '', baseAddress())
         return undefined
       }
-      current = state.at
+      currentPosition = state.at
       knownIds = [0, ...state.stack.map((page) => page.id)]
       return state.stack
     },
