@@ -39,17 +39,21 @@ function ignore(event: Event) {
  */
 export function watchTaps(onTap: (x: number, y: number, waitMs: number) => boolean, onChange: () => void) {
   /** The last touch. `time`: when the finger has left the screen, or has touched it if it is still there. */
-  let touch: { x: number; y: number; time: number } | undefined
+  let lastTouch: { x: number; y: number; time: number } | undefined
+  /**
+   * When the tap has ended, and whether it is a second tap. `decide` sets both at `pointerdown`, and again at
+   * `mousedown`. The `click` of the tap comes after these events, and reads what was decided last.
+   */
   let tapTime = 0
   let isSecondTap = false
-  /** The control that was clicked last, as it was before the click. */
-  let clicked: { x: number; y: number; control: Element; content: string } | undefined
+  /** The control that was clicked last, as it was before the click; `undefined` after the search for its change. */
+  let lastClick: { x: number; y: number; control: Element; content: string } | undefined
 
   function findChange() {
-    if (!clicked) return
-    const control = controlAt(clicked.x, clicked.y)
-    if (control === clicked.control && contentOf(control) === clicked.content) return
-    clicked = undefined
+    if (!lastClick) return
+    const control = controlAt(lastClick.x, lastClick.y)
+    if (control === lastClick.control && contentOf(control) === lastClick.content) return
+    lastClick = undefined
     onChange()
   }
   function decide({ clientX, clientY }: MouseEvent, time: number) {
@@ -63,33 +67,34 @@ export function watchTaps(onTap: (x: number, y: number, waitMs: number) => boole
   const listen = <T extends keyof WindowEventMap>(name: T, listener: (event: WindowEventMap[T]) => void) =>
     window.addEventListener(name, listener, { capture: true })
   listen('pointerdown', (event) => {
-    touch = { x: event.clientX, y: event.clientY, time: event.timeStamp }
-    decide(event, touch.time)
+    lastTouch = { x: event.clientX, y: event.clientY, time: event.timeStamp }
+    decide(event, lastTouch.time)
     // Don't prevent `mousedown`: after a long press, it decides again.
     if (isSecondTap) event.stopImmediatePropagation()
   })
-  listen('pointerup', ({ timeStamp }) => touch && (touch.time = timeStamp))
-  listen('pointercancel', () => (touch = undefined))
+  listen('pointerup', ({ timeStamp }) => lastTouch && (lastTouch.time = timeStamp))
+  listen('pointercancel', () => (lastTouch = undefined))
   listen('mousedown', (event) => {
     // On an iPhone, only events of the touch have its time. A screen reader sends no touch.
-    const isOfTouch = touch && Math.hypot(event.clientX - touch.x, event.clientY - touch.y) < RADIUS_PX
-    decide(event, isOfTouch ? touch!.time : event.timeStamp)
+    const isOfTouch = lastTouch && Math.hypot(event.clientX - lastTouch.x, event.clientY - lastTouch.y) < RADIUS_PX
+    decide(event, isOfTouch ? lastTouch!.time : event.timeStamp)
     if (isSecondTap) ignore(event)
   })
   listen('click', (event) => {
     const { clientX: x, clientY: y, detail, target } = event
-    const usedTouch = touch
+    const touchOfClick = lastTouch
     // Later presses of a screen reader at this place must not get the time of the touch.
-    setTimeout(() => touch === usedTouch && (touch = undefined), SECOND_TAP_MS)
+    setTimeout(() => lastTouch === touchOfClick && (lastTouch = undefined), SECOND_TAP_MS)
     // A click by keyboard has `detail` 0, and no place.
     if (detail && isSecondTap) return ignore(event)
     if (isSecondTick(target as Element, detail ? tapTime : performance.now())) return ignore(event)
     const control = detail && controlAt(x, y)
     if (!control) return
-    clicked = { x, y, control, content: contentOf(control) }
+    lastClick = { x, y, control, content: contentOf(control) }
+    // Later changes at this place have other reasons, such as a response of the server.
     setTimeout(() => {
       findChange()
-      clicked = undefined
+      lastClick = undefined
     })
   })
   // Look for a change before the next `mousedown`, too. In a local web page that event is too late for the pane: the
