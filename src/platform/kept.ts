@@ -7,9 +7,19 @@ import { storage } from './storage'
 
 const store = openStore('work')
 
+/*
+ * `newestValues` and `unreadKeys` together tell what IndexedDB has for a key:
+ *
+ * | in `newestValues` | in `unreadKeys` | IndexedDB has                                                     |
+ * | ----------------- | --------------- | ----------------------------------------------------------------- |
+ * | no                | no              | the value of an earlier run of the app, or none                   |
+ * | yes               | no              | the newest value, unless its write is still running or has failed |
+ * | no                | yes             | perhaps a value that nobody has seen                              |
+ * | yes               | yes             | the same, because the app did not write the newest value          |
+ */
 /**
- * The newest value of each key that the app has written since its start; `undefined`: removed. `store` may repeat an
- * old write: it then stores this value.
+ * The newest value of each key that the app has written or removed since its start; `undefined`: removed. `store` may
+ * repeat an old write: it then stores this value. So set the newest value before each write.
  */
 const newestValues = new Map<string, string | undefined>()
 /**
@@ -20,31 +30,31 @@ const unreadKeys = new Set<string>()
 
 async function write(change: (store: IDBObjectStore) => void): Promise<boolean> {
   try {
-    await store('readwrite', (store) => {
-      change(store)
+    await store('readwrite', (entries) => {
+      change(entries)
       // Commit explicitly: otherwise the browser drops the write if the page closes now.
-      store.transaction.commit()
-      return promisifyRequest(store.transaction)
+      entries.transaction.commit()
+      return promisifyRequest(entries.transaction)
     })
     return true
   } catch {
     return false
   }
 }
-function putNewest(store: IDBObjectStore, key: string): void {
+function putNewest(entries: IDBObjectStore, key: string): void {
   const value = newestValues.get(key)
-  if (value === undefined) store.delete(key)
-  else store.put(value, key)
+  if (value === undefined) entries.delete(key)
+  else entries.put(value, key)
 }
 /** Stores the newest value of the key. `false`: it could not be written, or it would replace an unread value. */
 async function writeNewest(key: string): Promise<boolean> {
   if (unreadKeys.has(key)) {
-    const found = await store('readonly', (store) => promisifyRequest(store.getKey(key))).catch(() => key)
-    if (!found) unreadKeys.delete(key)
-    // Don't check `found`: another write may have stored a value meanwhile.
+    const storedKey = await store('readonly', (entries) => promisifyRequest(entries.getKey(key))).catch(() => key)
+    if (!storedKey) unreadKeys.delete(key)
+    // Don't check `storedKey`: another write may have stored a value meanwhile.
     if (unreadKeys.has(key)) return false
   }
-  return write((store) => putNewest(store, key))
+  return write((entries) => putNewest(entries, key))
 }
 function deleteValue(key: string): Promise<boolean> {
   newestValues.set(key, undefined)
@@ -69,7 +79,7 @@ export const kept = {
   async get<T>(key: string): Promise<T | undefined> {
     let found: string | undefined
     try {
-      found = await store('readonly', (store) => promisifyRequest<string | undefined>(store.get(key)))
+      found = await store('readonly', (entries) => promisifyRequest<string | undefined>(entries.get(key)))
       unreadKeys.delete(key)
     } catch (error) {
       found = newestValues.get(key)
@@ -117,17 +127,17 @@ export const kept = {
   },
   async keys(prefix = ''): Promise<string[]> {
     const range = beginningWith(prefix)
-    const found = await store('readonly', (store) => promisifyRequest(store.getAllKeys(range))).catch(() => [])
+    const found = await store('readonly', (entries) => promisifyRequest(entries.getAllKeys(range))).catch(() => [])
     return [...new Set([...(found as string[]), ...Object.keys(readSpare()).filter((key) => key.startsWith(prefix))])]
   },
   /** Removes all keys with this prefix, even those that could not be read. */
   clear(prefix: string): Promise<boolean> {
     clearSpare((key) => key.startsWith(prefix))
     for (const key of newestValues.keys()) if (key.startsWith(prefix)) newestValues.set(key, undefined)
-    return write((store) => {
-      store.delete(beginningWith(prefix))
-      // Keep what has been written since.
-      for (const key of newestValues.keys()) if (key.startsWith(prefix)) putNewest(store, key)
+    return write((entries) => {
+      entries.delete(beginningWith(prefix))
+      // `store` may repeat this deletion. Keep what has been written since.
+      for (const key of newestValues.keys()) if (key.startsWith(prefix)) putNewest(entries, key)
     })
   },
 }
@@ -141,24 +151,25 @@ const WRITE_DELAY_MS = 600
  */
 export function createAutosave(key: string, value: () => unknown, failed?: () => void) {
   let timer: ReturnType<typeof setTimeout> | undefined
-  /** JSON of the stored value; `null` when the stored value is unknown. */
-  let written: string | undefined | null = null
+  /** JSON of the value that was written last; `undefined`: removed. `null`: that has failed, or not begun. */
+  let lastText: string | undefined | null = null
   let lastWrite: Promise<boolean> | undefined
-  let isDropped = false
+  let isRemovedForGood = false
   let isLastWriteFailed = false
   async function writeNow(): Promise<void> {
     clearTimeout(timer)
     timer = undefined
-    const current = value()
-    const text = JSON.stringify(current)
-    if (isDropped || text === written) return void (await lastWrite)
-    written = text
-    lastWrite = current === undefined ? kept.remove(key) : kept.set(key, current)
-    const done = await lastWrite
-    isLastWriteFailed = !done && current !== undefined
-    if (done) return
-    written = null
-    if (current !== undefined && !isDropped) failed?.()
+    const currentValue = value()
+    const text = JSON.stringify(currentValue)
+    if (isRemovedForGood || text === lastText) return void (await lastWrite)
+    lastText = text
+    lastWrite = currentValue === undefined ? kept.remove(key) : kept.set(key, currentValue)
+    const isWritten = await lastWrite
+    isLastWriteFailed = !isWritten && currentValue !== undefined
+    if (isWritten) return
+    // The next call writes again, even if the value is still the same.
+    lastText = null
+    if (currentValue !== undefined && !isRemovedForGood) failed?.()
   }
   return {
     /** Schedules a write after a change. */
@@ -172,7 +183,7 @@ export function createAutosave(key: string, value: () => unknown, failed?: () =>
     hasFailed: () => isLastWriteFailed,
     /** Removes the value after it was saved or discarded, and prevents all further writes. */
     removeForGood(): Promise<boolean> {
-      isDropped = true
+      isRemovedForGood = true
       clearTimeout(timer)
       return kept.remove(key)
     },
