@@ -30,13 +30,27 @@ let resolveSetUpDone: () => void
 const setUpDone = new Promise<void>((done) => (resolveSetUpDone = done))
 
 let worker: Worker | undefined
-let opened: Promise<boolean> | undefined
-let state: 'opening' | 'open' | 'failed' | 'closed' = 'opening'
+/** Resolves with whether statements can run. Each statement first waits for it. */
+let latestOpening: Promise<boolean> | undefined
+/**
+ * Decides together with `worker` what the next statement does:
+ *
+ * | `connectionState` | `worker` | the next statement                                                                |
+ * | ----------------- | -------- | --------------------------------------------------------------------------------- |
+ * | `'opening'`       | any      | waits for `latestOpening`, or begins it. This window may still wait for the lock. |
+ * | `'open'`          | set      | runs                                                                              |
+ * | `'open'`          | not set  | first opens the database again, because the worker has crashed                    |
+ * | `'failed'`        | not set  | fails with `failureText`. After `RETRY_MS`, it first opens the database again.    |
+ * | `'closed'`        | any      | fails until `connection.open` is called                                           |
+ */
+let connectionState: 'opening' | 'open' | 'failed' | 'closed' = 'opening'
+/** Why there is no worker. Statements that can't run return this text as their error. */
 let failureText = ''
+/** `Infinity`: the app does not try again. */
 let failedAt = 0
 /** Whether the next opening must check every page of the file, because a statement has found damage. */
 let needsDeepCheck = false
-let counter = 0
+let lastRequestId = 0
 const pendingReplies = new Map<number, (a: EngineResult | OpenResult) => void>()
 
 let windowLock: ReturnType<typeof createWindowLock> | undefined
@@ -46,8 +60,8 @@ const getWindowLock = () => (windowLock ??= createWindowLock('database', handOve
 function sendToWorker(request: WorkerRequest): Promise<EngineResult | OpenResult> {
   return new Promise((answer) => {
     if (!worker) return answer({ ok: false, error: failureText })
-    pendingReplies.set(++counter, answer)
-    worker.postMessage({ id: counter, request })
+    pendingReplies.set(++lastRequestId, answer)
+    worker.postMessage({ id: lastRequestId, request })
   })
 }
 
@@ -78,7 +92,7 @@ export const hasNeverHadDatabase = (error: string): boolean =>
  */
 function reportOpenFailure(s: DatabaseSetup, error: string, at = Infinity): false {
   stopWorker(error)
-  state = 'failed'
+  connectionState = 'failed'
   failedAt = at
   s.report(error)
   return false
@@ -100,7 +114,7 @@ function openInNewWorker(s: DatabaseSetup): Promise<OpenResult> {
 }
 
 async function open(s: DatabaseSetup): Promise<boolean> {
-  state = 'opening'
+  connectionState = 'opening'
   if (!navigator.storage?.getDirectory) return reportOpenFailure(s, BROWSER_TOO_OLD)
   // Try everything twice, because an iPhone may close the app's files at this moment.
   const getFolder = () => navigator.storage.getDirectory()
@@ -121,30 +135,33 @@ async function open(s: DatabaseSetup): Promise<boolean> {
     const { file, rows } = answer.rescued
     s.report(`本地数据库文件已损坏，现已重建，找回 ${rows} 条记录。原文件保留在 ${file}。`)
   }
+  // Pass functions that don't wait for `latestOpening`: it ends only after `prepare`.
   await s.prepare({ run, batch, ready: Promise.resolve(true) })
   try {
     storage.set(HAS_DATABASE_KEY, true)
   } catch {
     // The phone is full. The next opening tries again.
   }
-  state = 'open'
+  connectionState = 'open'
   return true
 }
 
 // ---- opening the database on demand, and running statements
 function ensureOpen(): Promise<boolean> {
-  const mustReopen = state === 'open' ? !worker : state === 'failed' && Date.now() - failedAt > RETRY_MS
-  if (mustReopen) opened = setup && open(setup)
-  return (opened ??= setUpDone.then(() => getWindowLock().take()).then(() => open(setup!)))
+  const mustReopen =
+    connectionState === 'open' ? !worker : connectionState === 'failed' && Date.now() - failedAt > RETRY_MS
+  if (mustReopen) latestOpening = setup && open(setup)
+  return (latestOpening ??= setUpDone.then(() => getWindowLock().take()).then(() => open(setup!)))
 }
 
 /** Gives the database to another window. Statements of this window wait until this window has the lock again. */
 function handOver(): void {
-  const previousOpening = opened
-  opened = (async () => {
+  const previousOpening = latestOpening
+  latestOpening = (async () => {
     await previousOpening
-    // The opening has set the state to 'open'. With that state, a statement would open the file without the lock.
-    state = 'opening'
+    // The opening has set the state to 'open'. In that state, a statement would open the file without the lock as soon
+    // as the worker has stopped.
+    connectionState = 'opening'
     await sendToWorker({ do: 'close' })
     stopWorker('')
     getWindowLock().release()
@@ -174,13 +191,13 @@ function handleFailure(answer: EngineResult | OpenResult): SqlResult {
     reopen(setup!)
   }
   // The worker has failed to open the file again. Unless the window closes the database, a new worker tries.
-  if (failure === 'closed' && state === 'open') reopen(setup!)
+  if (failure === 'closed' && connectionState === 'open') reopen(setup!)
   return ran
 }
 
 function reopen(s: DatabaseSetup): void {
-  state = 'opening'
-  opened = sendToWorker({ do: 'close' }).then(() => {
+  connectionState = 'opening'
+  latestOpening = sendToWorker({ do: 'close' }).then(() => {
     stopWorker('')
     return open(s)
   })
@@ -198,16 +215,17 @@ export const database: Database = {
 
 /** Opens and closes the connection, for the few modules that must control it. */
 export const connection = {
-  isOpen: () => state === 'open' && !!worker,
+  isOpen: () => connectionState === 'open' && !!worker,
   open(): Promise<boolean> {
-    if (state === 'closed') opened = open(setup!)
+    if (connectionState === 'closed') latestOpening = open(setup!)
     return ensureOpen()
   },
   /** Closes the database. All statements are refused until `open` is called. */
   async close(): Promise<void> {
     await ensureOpen()
-    state = 'closed'
-    opened = Promise.resolve(false)
+    // Set both before the worker closes the file. Otherwise a statement in between would open it again.
+    connectionState = 'closed'
+    latestOpening = Promise.resolve(false)
     await sendToWorker({ do: 'close' })
     stopWorker('本地数据库已关闭。')
   },
