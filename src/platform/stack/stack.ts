@@ -100,9 +100,9 @@ const closeListeners: ((page: PageEntry) => void)[] = []
 export const onPageClosed = (f: (page: PageEntry) => void) => void closeListeners.push(f)
 let startSettings: StartOptions
 let pageRows: Map<string, PageTable[number]>
-let history: ReturnType<typeof syncHistory> | undefined
+let browserHistory: ReturnType<typeof syncHistory> | undefined
 let lastId = 0
-let lastPushAt = 0
+let lastPushTime = 0
 
 export function createPageEntry(
   requestedRoute: string,
@@ -137,7 +137,7 @@ export function createPageEntry(
 
 export function rememberPageValues(entry: PageEntry, changed: QueryInput) {
   entry.queryAfterReload = { ...entry.queryAfterReload, ...toQueryObject(changed) }
-  if (stack.includes(entry)) history?.updateQueryAt(stack.indexOf(entry) + 1)
+  if (stack.includes(entry)) browserHistory?.updateQueryAt(stack.indexOf(entry) + 1)
 }
 
 // ---- events of pages
@@ -145,10 +145,10 @@ export function callHooks(entry: PageEntry, moment: Moment, x?: unknown) {
   for (const hook of [...entry.hooks]) if (hook.moment === moment) callHook(hook, x)
 }
 function callHook(hook: Hook, x?: unknown) {
-  const first = !hook.wasCalled
+  const isFirstCall = !hook.wasCalled
   hook.wasCalled = true
   try {
-    return hook.f(hook.moment === 'show' ? first : x)
+    return hook.f(hook.moment === 'show' ? isFirstCall : x)
   } catch (error) {
     reportError(error) // report the error, so that a failing hook doesn't stop the page stack
   }
@@ -235,11 +235,16 @@ function updateVisibility(entry: PageEntry) {
 /** The page whose `unload` hooks are running. It is already closed, but may still navigate and show messages. */
 let unloadingPage: PageEntry | undefined
 
-function replaceStack(next: PageEntry[], byAddress = false) {
+/**
+ * Replaces the open pages, and calls the hooks of the pages that are shown, hidden or closed. If a hook navigates, it
+ * calls this function again before the first call has ended. Therefore the stack changes before any hook runs, and the
+ * first call must ask `top()` again after the hooks.
+ */
+function replaceStack(nextStack: PageEntry[], byAddress = false) {
   reportContentChange()
   const previousTop = top()
-  const closed = stack.filter((entry) => !next.includes(entry)).reverse()
-  stack.splice(0, stack.length, ...next)
+  const closed = stack.filter((entry) => !nextStack.includes(entry)).reverse()
+  stack.splice(0, stack.length, ...nextStack)
   for (const entry of closed) entry.alive = false
   stack.forEach(updateVisibility)
   if (previousTop?.alive && previousTop !== top() && previousTop.isStarted) callHooks(previousTop, 'hide')
@@ -251,8 +256,10 @@ function replaceStack(next: PageEntry[], byAddress = false) {
     for (const f of closeListeners) f(entry)
   }
   const newTop = top()
-  if (newTop && newTop !== previousTop && newTop === next.at(-1)) showPage(newTop)
-  history?.followStack()
+  // If a hook has navigated, that call has already shown the page on top.
+  if (newTop && newTop !== previousTop && newTop === nextStack.at(-1)) showPage(newTop)
+  browserHistory?.followStack()
+  // An action may navigate, too. The others then wait until the page is on top again.
   while (newTop && newTop === top() && newTop.waiting.length) newTop.waiting.shift()!()
 }
 
@@ -292,8 +299,8 @@ export const pages: Pages = {
     if (!to) return undefined
     const from = top()
     const isSamePage = from?.route === to[0] && JSON.stringify(from.query) === JSON.stringify(to[1])
-    if (isSamePage && performance.now() - lastPushAt < 500) return from // ignore a double tap
-    lastPushAt = performance.now()
+    if (isSamePage && performance.now() - lastPushTime < 500) return from // ignore a double tap
+    lastPushTime = performance.now()
     const entry = createPageEntry(...to, from)
     replaceStack([...stack, entry])
     return entry
@@ -348,7 +355,8 @@ export function handleBackPress(by: 'key' | 'bar') {
   if (topOverlay) return topOverlay.close()
   const backHooks = page.hooks.filter((hook) => hook.moment === 'back').reverse()
   if (backHooks.some((hook) => callHook(hook, by) === true)) return
-  if (stack.length === 1 || (by === 'key' && page.options.quit)) history?.leaveApp()
+  if (stack.length === 1 || (by === 'key' && page.options.quit)) browserHistory?.leaveApp()
+  // A hook may have closed the page itself.
   else if (page === top()) pages.back()
 }
 
@@ -386,7 +394,7 @@ export function startPages(startOptions: StartOptions) {
     callHooks(page, 'resize', windowInfo)
   })
   const entryPage = startOptions.table[0]![0]
-  history = syncHistory({
+  browserHistory = syncHistory({
     stack: () => stack.map(({ id, route, queryAfterReload }): StoredPage => ({ id, route, query: queryAfterReload })),
     onBack: () => handleBackPress('key'),
     onAddress: (address) => {
@@ -396,7 +404,7 @@ export function startPages(startOptions: StartOptions) {
     onCannotLeave: () => startOptions.onCannotLeave?.(),
   })
   const address = location.hash.slice(1)
-  const restoredPages = history.restore()
+  const restoredPages = browserHistory.restore()
   if (!restoredPages) startOptions.onFreshStart?.()
   // If `replaceRestored` names a page to open in place of the previous pages, this page needs an unused id. Otherwise
   // the history would take it for a previous page.
