@@ -17,8 +17,8 @@ let lastTap: { x: number; y: number; time: number } | undefined
 /** Whether the content has changed since the last tap. Also `true` before the first tap. */
 let hasChangedSinceTap = true
 /**
- * The latest block. `until`: its end; 0 if the user has ended it. `centre`: the last tap before the block; `undefined`:
- * the whole screen is blocked.
+ * The latest block. `until`: its end; 0 if the user has ended it, or if there was none yet. `centre`: the last tap
+ * before the block; `undefined`: the whole screen is blocked.
  */
 const block = shallowRef<{ until: number; centre?: typeof lastTap }>({ until: 0 })
 
@@ -67,7 +67,7 @@ export function showBlocks(pane: HTMLElement): void {
     window.addEventListener(name, onTouch, { capture: true, passive: true })
 
   let animation: Animation | undefined
-  function show() {
+  function showPane() {
     animation?.cancel()
     const { until, centre } = block.value
     if (!until) return
@@ -80,7 +80,8 @@ export function showBlocks(pane: HTMLElement): void {
     // pane from blocking the app if the two clocks differ.
     const now = performance.now()
     animation.startTime = Math.min(now, Number(document.timeline.currentTime) + 1000)
+    // Set the exact end of the block. This doesn't call `showPane` again: the watcher notices only a new `block.value`.
     block.value.until = now + SECOND_TAP_MS
   }
-  watch(block, show, { flush: 'post', immediate: true })
+  watch(block, showPane, { flush: 'post', immediate: true })
 }
