@@ -3,7 +3,8 @@ import type { Update } from './types'
 const TAKE_OVER_MS = 10_000
 const WAKE_UP_INTERVAL_MS = 1500
 
-const registration = async () => ('serviceWorker' in navigator ? navigator.serviceWorker.getRegistration() : undefined)
+const getRegistration = async () =>
+  'serviceWorker' in navigator ? navigator.serviceWorker.getRegistration() : undefined
 
 function waitForInstall(worker: ServiceWorker): Promise<boolean> {
   return new Promise((done) => {
@@ -33,14 +34,15 @@ export const update: Update = {
   version: __VERSION__,
 
   async download(progress) {
-    const current = await registration()
+    const registration = await getRegistration()
     // Without a service worker nothing is cached, so the next start loads the new build anyway.
-    if (!current) return true
+    if (!registration) return true
     const onProgress = ({ data }: MessageEvent) => data?.update === 'progress' && progress(data.percent)
     navigator.serviceWorker.addEventListener('message', onProgress)
     try {
-      if (!current.waiting && !current.installing) await current.update()
-      return current.installing ? await waitForInstall(current.installing) : true
+      // `waiting`: the new build is already on the phone. `installing`: its download is running.
+      if (!registration.waiting && !registration.installing) await registration.update()
+      return registration.installing ? await waitForInstall(registration.installing) : true
     } catch {
       return false
     } finally {
@@ -49,17 +51,17 @@ export const update: Update = {
   },
 
   async install() {
-    const current = await registration()
-    if (!current) return true
-    const next = current.waiting
-    if (!next) return false
+    const registration = await getRegistration()
+    if (!registration) return true
+    const newWorker = registration.waiting
+    if (!newWorker) return false
     const frame = makeWakeUpFrame()
     // Appending the frame again reloads it, so that Chromium tries again to start the new service worker.
     const wakeUpTimer = setInterval(() => document.body.append(frame), WAKE_UP_INTERVAL_MS)
     return new Promise<boolean>((done) => {
       navigator.serviceWorker.addEventListener('controllerchange', () => done(true), { once: true })
       setTimeout(() => done(false), TAKE_OVER_MS)
-      next.postMessage('take over')
+      newWorker.postMessage('take over')
     }).finally(() => {
       clearInterval(wakeUpTimer)
       frame.remove()
@@ -97,9 +99,10 @@ export const watchScripts = () =>
     if (!scriptFailures.includes(message) || (await readStartPage())) scriptFailures.push(message)
   })
 
-const RELOADS_KEY = 'app-reloads'
+/** Storage key of the number of reloads after failures of scripts. */
+const FAILURE_RELOADS_KEY = 'app-reloads'
 const MOST_RELOADS = 3
-const countReloads = () => Number(sessionStorage.getItem(RELOADS_KEY))
+const countReloads = () => Number(sessionStorage.getItem(FAILURE_RELOADS_KEY))
 /**
  * Whether a script has failed to load twice. Chromium 149 remembers that a script has failed, and requests it again only
  * after a reload. Always `false` after `MOST_RELOADS`, so that the app can't reload forever.
@@ -126,25 +129,29 @@ const readStartPage = () => (startPageRequest ??= requestStartPage().finally(() 
 
 /** After this time, the open pages have stored what the user has typed. */
 const STORE_INPUT_MS = 1000
-const RELOADED_KEY = 'app-reloaded'
+/** Storage key that is set after a reload for a newer build, until a page has loaded. */
+const BUILD_RELOAD_KEY = 'app-reloaded'
 /**
- * Reloads the app if scripts are missing because the server has a newer build, or because `needsReload`. Returns whether
- * the app reloads. Call this only when the user opens a page or a photo, signs in, or tries again to load a part of a
- * page. `isWaiting`: whether the user still waits for this. For a newer build, the app reloads only once until a page
- * has loaded.
+ * Reloads the app if scripts are missing. Returns whether the app reloads. Call this only when the user opens a page or
+ * a photo, signs in, or tries again to load a part of a page. `isWaiting`: whether the user still waits for this.
+ *
+ * | the server has | the app reloads                                                  |
+ * | -------------- | ---------------------------------------------------------------- |
+ * | a newer build  | once, and again only after a page has loaded (`clearReloadMark`) |
+ * | the same build | if a script has failed to load twice (`needsReload`)             |
+ * | no response    | never, because the app might not start again                     |
  */
 export async function reloadIfScriptsMissing(isWaiting: () => boolean): Promise<boolean> {
   const mayReload = () => isWaiting() && ![...reloadObstacles].some((isMet) => isMet())
-  // Without a response of the server, the app might not start again.
   const startPage = mayReload() && (await readStartPage())
   if (!startPage) return false
   const script = document.querySelector('script[type=module][src]')!.getAttribute('src')!
-  const isReplaced = !startPage.includes(script)
-  if (isReplaced ? sessionStorage.getItem(RELOADED_KEY) : !needsReload()) return false
+  const hasNewerBuild = !startPage.includes(script)
+  if (hasNewerBuild ? sessionStorage.getItem(BUILD_RELOAD_KEY) : !needsReload()) return false
   await new Promise((isStored) => setTimeout(isStored, STORE_INPUT_MS))
   if (!mayReload()) return false
-  sessionStorage.setItem(isReplaced ? RELOADED_KEY : RELOADS_KEY, String(countReloads() + 1))
+  sessionStorage.setItem(hasNewerBuild ? BUILD_RELOAD_KEY : FAILURE_RELOADS_KEY, String(countReloads() + 1))
   location.reload()
   return true
 }
-export const clearReloadMark = () => sessionStorage.removeItem(RELOADED_KEY)
+export const clearReloadMark = () => sessionStorage.removeItem(BUILD_RELOAD_KEY)
