@@ -34,7 +34,9 @@ const MAX_PREPARED = 60
 const encoder = new TextEncoder()
 
 export class SqliteEngine {
+  /** The statement that was used last is at the end. */
   private preparedStatements = new Map<string, PreparedStatement>()
+  /** The part of SQLite's memory to which `bind` copies texts, and its size in bytes. */
   private block?: WasmPointer
   private room = 0
   private bindText: (statement: WasmPointer, index: number, text: number, bytes: number, keep: number) => number
@@ -43,6 +45,7 @@ export class SqliteEngine {
   /** Returns the real reason when SQLite only reports "disk I/O error". */
   private cause: () => unknown
   private isFileClosed: () => boolean
+  /** Whether the phone has closed the file. The worker then needs a new engine: this one only returns `CLOSED`. */
   private isLost = false
 
   constructor(
@@ -89,7 +92,10 @@ export class SqliteEngine {
     this.db.close()
   }
 
-  /** `committingRows` returns the rows of a batch whose commit has begun. */
+  /**
+   * Runs `work`, and turns an error into a result. `committingRows` returns the rows of a batch whose commit has begun.
+   * If the phone has closed the file since, only the journal tells whether the file contains the changes.
+   */
   private attempt(work: () => Row[], committingRows: () => Row[] | undefined = () => undefined): EngineResult {
     if (this.isLost) return CLOSED
     const changesBefore = this.db.changes(true)
@@ -154,7 +160,8 @@ export class SqliteEngine {
       this.block = wasm.alloc((this.room = Math.max(neededBytes * 2, 65536)))
     }
     let heap = wasm.heap8u()
-    let at = Number(this.block)
+    /** Address of the next text. */
+    let address = Number(this.block)
     for (let i = 0; i < values.length; i++) {
       const v = values[i]
       // Bind an empty text separately: if the memory block is not allocated yet, its address is 0, and SQLite would
@@ -165,10 +172,11 @@ export class SqliteEngine {
         heap = wasm.heap8u()
         continue
       }
-      const { written } = encoder.encodeInto(v, heap.subarray(at))
-      const code = this.bindText(statement.pointer!, i + 1, at, written, 0)
+      const { written } = encoder.encodeInto(v, heap.subarray(address))
+      // SQLite does not copy the text. So the block must not change before `step` has reset the statement.
+      const code = this.bindText(statement.pointer!, i + 1, address, written, 0)
       if (code) throw new Error(`Value ${i + 1} cannot be bound: ${code}`)
-      at += written
+      address += written
     }
   }
 
@@ -178,9 +186,9 @@ export class SqliteEngine {
     else statement = this.db.prepare(sql)
     this.preparedStatements.set(sql, statement)
     if (this.preparedStatements.size > MAX_PREPARED) {
-      const [oldest, idle] = this.preparedStatements.entries().next().value!
-      idle.finalize()
-      this.preparedStatements.delete(oldest)
+      const [oldestSql, oldestStatement] = this.preparedStatements.entries().next().value!
+      oldestStatement.finalize()
+      this.preparedStatements.delete(oldestSql)
     }
     return statement
   }
@@ -270,13 +278,13 @@ export function rebuildDatabase(
 function padToFullLength(bytes: Uint8Array): Uint8Array {
   if (bytes.length < 100) return bytes
   const head = new DataView(bytes.buffer, bytes.byteOffset, 100)
-  const page = head.getUint16(16) === 1 ? 65536 : head.getUint16(16)
-  const length = head.getUint32(28) * page
+  const pageSize = head.getUint16(16) === 1 ? 65536 : head.getUint16(16)
+  const length = head.getUint32(28) * pageSize
   // Ignore the length in a broken header if it would make the app allocate more memory than the phone has.
   if (length <= bytes.length || length > 512 * 1024 * 1024) return bytes
   const full = new Uint8Array(length)
   // Drop an incomplete last page: its rows would miss some of their values.
-  full.set(bytes.subarray(0, bytes.length - (bytes.length % page)))
+  full.set(bytes.subarray(0, bytes.length - (bytes.length % pageSize)))
   return full
 }
 
