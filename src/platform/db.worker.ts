@@ -29,7 +29,7 @@ export type WorkerRequest =
    * Each SQL text is sent only once, and `list` refers to it by index: a download repeats a long insert thousands of
    * times.
    */
-  | { do: 'batch'; texts: string[]; list: [text: number, values?: unknown[]][] }
+  | { do: 'batch'; texts: string[]; list: [textIndex: number, values?: unknown[]][] }
   | { do: 'close' }
 /** `failure`: set if a second attempt may succeed. */
 interface OpenFailure {
@@ -59,6 +59,7 @@ function startSqlite(): Promise<Sqlite3Static> {
 
 /** Path of the database in the pool of files. */
 let path = ''
+/** The pool of files, and the engine of the open database. `reopenAndRepeat` replaces both. */
 let pool: SAHPoolUtil | undefined
 let engine: SqliteEngine | undefined
 
@@ -94,7 +95,7 @@ async function openPool(sqlite3: Sqlite3Static): Promise<SAHPoolUtil> {
 /**
  * Loads the shipped database file. A valid copy stays in the cache, so that a broken database can be replaced offline.
  */
-async function shippedFile(sqlite3: Sqlite3Static, { shipped, complete }: OpenRequest): Promise<Uint8Array> {
+async function loadShippedFile(sqlite3: Sqlite3Static, { shipped, complete }: OpenRequest): Promise<Uint8Array> {
   const checkFile = async (reply: Response | undefined) => {
     if (!reply?.ok) return undefined
     const bytes = new Uint8Array(await reply.arrayBuffer())
@@ -182,6 +183,10 @@ async function open(order: OpenRequest): Promise<OpenResult> {
     sqlite3 = await startSqlite()
     pool = await openPool(sqlite3)
     path = `/${order.name}`
+    /**
+     * `undefined`: the file is broken or not complete, and is replaced. If the file can't be opened for another reason,
+     * such as a full phone, this function throws: the file may be intact, so nothing may delete it.
+     */
     const openIfIntact = () => {
       let db
       try {
@@ -197,17 +202,18 @@ async function open(order: OpenRequest): Promise<OpenResult> {
       return undefined
     }
 
-    if (!pool.getFileNames().includes(path)) await pool.importDb(path, await shippedFile(sqlite3, order))
+    if (!pool.getFileNames().includes(path)) await pool.importDb(path, await loadShippedFile(sqlite3, order))
     let db = openIfIntact()
     let rescued
     if (!db) {
-      const shipped = await shippedFile(sqlite3, order)
-      const broken = pool.exportFile(path)
-      const rescuedFile = rebuildDatabase(sqlite3, shipped, broken)
-      rescued = { file: await saveBrokenFile(order.name, broken), rows: rescuedFile.rows }
+      const shippedBytes = await loadShippedFile(sqlite3, order)
+      const brokenBytes = pool.exportFile(path)
+      const rebuilt = rebuildDatabase(sqlite3, shippedBytes, brokenBytes)
+      rescued = { file: await saveBrokenFile(order.name, brokenBytes), rows: rebuilt.rows }
+      // Delete the broken file only now: each step before can fail, and the next opening then tries again.
       pool.unlink(`${path}-journal`)
       pool.unlink(path)
-      await pool.importDb(path, rescuedFile.bytes)
+      await pool.importDb(path, rebuilt.bytes)
       db = connect()
     }
     engine = createEngine(sqlite3, db)
@@ -231,6 +237,7 @@ async function reopenAndRepeat(
     // On an iPhone, new file handles need a new pool, because its old folder handles fail as well.
     const sqlite3 = await startSqlite()
     pool = await openPool(sqlite3)
+    // Read the journal before `connect`: SQLite then undoes an incomplete commit, and clears the journal, too.
     const isCommitted = resultIfCommitted && isJournalCleared()
     engine = createEngine(sqlite3, connect())
     if (isCommitted) return resultIfCommitted
@@ -248,19 +255,20 @@ function isJournalCleared(): boolean {
   return header.every((byte) => byte === 0)
 }
 
-async function handleRequest(q: WorkerRequest): Promise<EngineResult | OpenResult> {
-  if (q.do === 'open') return open(q.order)
-  if (q.do === 'close') {
+async function handleRequest(request: WorkerRequest): Promise<EngineResult | OpenResult> {
+  if (request.do === 'open') return open(request.order)
+  if (request.do === 'close') {
     engine?.close()
     engine = undefined
     pool?.pauseVfs()
     return { ok: true, rows: [], changes: 0 }
   }
   if (!engine) return { ok: false, error: '本地数据库没有打开。' }
+  // `run` reads `engine` at each call, because `reopenAndRepeat` calls `run` with a new engine.
   const run = () =>
-    q.do === 'run'
-      ? engine!.run(q.statement)
-      : engine!.batch(q.list.map(([text, values]) => ({ sql: q.texts[text], values })))
+    request.do === 'run'
+      ? engine!.run(request.statement)
+      : engine!.batch(request.list.map(([textIndex, values]) => ({ sql: request.texts[textIndex], values })))
   const result = run()
   return result.failure === 'closed' ? reopenAndRepeat(run, result.resultIfCommitted) : result
 }
