@@ -19,9 +19,12 @@ interface WindowLock {
 /** `onRequested` is called when another window asks for the lock while this window has it. */
 export function createWindowLock(name: string, onRequested: () => void): WindowLock {
   const channel = new BroadcastChannel(name)
-  let release: (() => void) | undefined
+  /** Set while this window has the lock: `releaseLock` releases it. */
+  let releaseLock: (() => void) | undefined
+  /** Set while this window waits for the lock. Another call puts this window at the end of the queue. */
   let requestLock: (() => void) | undefined
-  channel.onmessage = () => (release ? onRequested() : requestLock?.())
+  // Another window asks for the lock: hand it over, or let the other window go first.
+  channel.onmessage = () => (releaseLock ? onRequested() : requestLock?.())
 
   return {
     take: () =>
@@ -39,7 +42,7 @@ export function createWindowLock(name: string, onRequested: () => void): WindowL
               clearTimeout(noticeTimer)
               notice?.remove()
               requestLock = undefined
-              const untilReleased = new Promise<void>((done) => (release = done))
+              const untilReleased = new Promise<void>((done) => (releaseLock = done))
               taken()
               return untilReleased
             })
@@ -50,29 +53,29 @@ export function createWindowLock(name: string, onRequested: () => void): WindowL
         requestLock()
       }),
     release() {
-      release?.()
-      release = undefined
+      releaseLock?.()
+      releaseLock = undefined
     },
   }
 }
 
 function showNotice(useHere: () => void): HTMLElement {
-  const make = (tag: string, style: string, text = '') => {
+  const createElement = (tag: string, style: string, text = '') => {
     const element = document.createElement(tag)
     element.style.cssText = style
     element.textContent = text
     return element
   }
-  const notice = make(
+  const notice = createElement(
     'div',
     'position:fixed;inset:0;z-index:2147483647;display:flex;flex-direction:column;align-items:center;' +
       'justify-content:center;gap:20px;padding:24px;background:var(--ground);color:var(--ink);text-align:center;outline:0',
   )
   notice.setAttribute('role', 'alertdialog')
   notice.setAttribute('aria-label', TEXTS.text)
-  const text = make('p', 'margin:0;font-size:var(--text-large)', TEXTS.text)
-  const why = make('p', 'margin:-12px 0 8px;color:var(--ink-2)', TEXTS.why)
-  const button = make(
+  const title = createElement('p', 'margin:0;font-size:var(--text-large)', TEXTS.text)
+  const reason = createElement('p', 'margin:-12px 0 8px;color:var(--ink-2)', TEXTS.why)
+  const button = createElement(
     'button',
     'min-width:180px;height:var(--touch);border:0;border-radius:var(--radius-small);background:var(--brand);color:#fff',
     TEXTS.action,
@@ -84,10 +87,10 @@ function showNotice(useHere: () => void): HTMLElement {
     setTimeout(() => {
       button.disabled = false
       button.textContent = TEXTS.action
-      why.textContent = TEXTS.stuck
+      reason.textContent = TEXTS.stuck
     }, 8000)
   }
-  notice.append(text, why, button)
+  notice.append(title, reason, button)
   document.body.append(notice)
   // Move the focus to the notice. Otherwise a field beneath it would still receive what the user types.
   notice.tabIndex = -1
