@@ -71,6 +71,7 @@ function choose(accept: string, o: { multiple?: boolean; capture?: boolean } = {
     const input = document.createElement('input')
     Object.assign(input, { type: 'file', accept, multiple: !!o.multiple, hidden: true })
     if (o.capture) input.setAttribute('capture', 'environment')
+    // `reloadObstacles` contains this function while the user is choosing.
     const isChoosing = () => true
     const allowReload = () => reloadObstacles.delete(isChoosing)
     const end = () => {
@@ -89,50 +90,55 @@ function choose(accept: string, o: { multiple?: boolean; capture?: boolean } = {
   })
 }
 
+/** Writes a file under any path of the app, in place of an earlier file there. */
 async function write(path: string, data: Blob): Promise<LocalFile> {
   const { folder, name } = parsePathOrThrow(path)
   if (folder[0] === 'tmp') temporaryFiles.set(path, new File([data], name, { type: data.type }))
   else await store(folder, name, data)
+  // Revoke the URLs only now: while the file was being written, `url` may have stored a URL of the earlier file.
   revokeUrls(path)
   revokeThumbnailUrl(path)
   return describeFile(path, data)
 }
 
-let writer: Worker | undefined
+let storeWorker: Worker | undefined
 const enqueue = makeQueue()
 /** Writes a file in a worker. Before iOS 26, Safari can write files only in a worker. */
 const storeByWorker = (order: WriteRequest) =>
   enqueue(
     () =>
       new Promise<void>((done, failed) => {
-        writer ??= new Worker(new URL('./files/store.worker.ts', import.meta.url), { type: 'module' })
-        writer.onmessage = ({ data: errorText }: MessageEvent<string>) =>
+        storeWorker ??= new Worker(new URL('./files/store.worker.ts', import.meta.url), { type: 'module' })
+        storeWorker.onmessage = ({ data: errorText }: MessageEvent<string>) =>
           errorText ? failed(new Error(errorText)) : done()
-        writer.onerror = ({ message }) => {
-          writer = undefined
+        storeWorker.onerror = ({ message }) => {
+          storeWorker = undefined
           failed(new Error(message))
         }
-        writer.postMessage(order)
+        storeWorker.postMessage(order)
       }),
   )
 
-/** Writes a file. If writing fails, `createWritable` keeps the old file, but the worker has already overwritten it. */
+/**
+ * Writes a file that is not under `tmp/`. If writing fails, `createWritable` keeps the old file, but the worker has
+ * already overwritten it.
+ */
 async function store(folder: string[], name: string, data: Blob): Promise<void> {
   let handle: FileSystemFileHandle | undefined
-  let out: FileSystemWritableFileStream | undefined
+  let writable: FileSystemWritableFileStream | undefined
   let isIncomplete = false
   try {
     handle = await (await openFolder(folder, true)).getFileHandle(name, { create: true })
     if ('createWritable' in handle) {
-      out = await handle.createWritable()
-      for (let at = 0; at < data.size; at += PART_BYTES) await out.write(data.slice(at, at + PART_BYTES))
-      await out.close()
+      writable = await handle.createWritable()
+      for (let at = 0; at < data.size; at += PART_BYTES) await writable.write(data.slice(at, at + PART_BYTES))
+      await writable.close()
     } else await storeByWorker({ folder, name, data, part: PART_BYTES })
     // A nearly full iPhone writes only what fits, and still reports success.
     isIncomplete = (await handle.getFile()).size !== data.size
     if (isIncomplete) throw new Error(STORAGE_FULL)
   } catch (e) {
-    await out?.abort().catch(() => undefined)
+    await writable?.abort().catch(() => undefined)
     // Leave no incomplete or empty file, which would look like a saved one.
     if (isIncomplete || (await handle?.getFile())?.size === 0)
       await (await openFolder(folder)).removeEntry(name).catch(() => undefined)
@@ -145,9 +151,9 @@ async function store(folder: string[], name: string, data: Blob): Promise<void> 
  * files. An iPhone in the background can lose all files under `tmp/`: an upload of such a file would send an empty one.
  */
 async function read(path: string): Promise<File | undefined> {
-  const location = parsePath(path)
-  if (!location) return undefined
-  if (location.folder[0] === 'tmp') {
+  const parsedPath = parsePath(path)
+  if (!parsedPath) return undefined
+  if (parsedPath.folder[0] === 'tmp') {
     const file = temporaryFiles.get(path)
     const firstByte = file?.slice(0, 1).arrayBuffer()
     return firstByte?.then(
@@ -156,7 +162,7 @@ async function read(path: string): Promise<File | undefined> {
     )
   }
   try {
-    const file = await (await (await openFolder(location.folder)).getFileHandle(location.name)).getFile()
+    const file = await (await (await openFolder(parsedPath.folder)).getFileHandle(parsedPath.name)).getFile()
     const type = file.type || mimeTypeOfExtension(extensionOf(path))
     return type === file.type ? file : new File([file], file.name, { type, lastModified: file.lastModified })
   } catch {
@@ -251,13 +257,13 @@ async function fetchBlob(
     let loaded = 0
     const counted = reply.body.pipeThrough(
       new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
-        transform(part, out) {
+        transform(part, output) {
           clearTimeout(stallTimer)
           stallTimer = setTimeout(() => stop.abort(), STALLED_MS)
           loaded += part.length
           // Report at most 99 %: `content-length` counts the compressed bytes, so `loaded` can exceed it.
           if (total) progress?.(Math.min(99, (loaded / total) * 100))
-          out.enqueue(part)
+          output.enqueue(part)
         },
       }),
     )
@@ -336,13 +342,13 @@ export const files: Files = {
     }
   },
   async remove(path) {
-    const location = parsePath(path)
-    if (!location) return false
+    const parsedPath = parsePath(path)
+    if (!parsedPath) return false
     revokeUrls(path)
     await deleteThumbnail(path)
-    if (location.folder[0] === 'tmp') return temporaryFiles.delete(path)
+    if (parsedPath.folder[0] === 'tmp') return temporaryFiles.delete(path)
     try {
-      await (await openFolder(location.folder)).removeEntry(location.name, { recursive: true })
+      await (await openFolder(parsedPath.folder)).removeEntry(parsedPath.name, { recursive: true })
       return true
     } catch {
       return false
