@@ -15,8 +15,10 @@ const SHORTEST_SIDE = 300
 const FOLDER = 'small'
 
 interface Thumbnail {
+  /** The object URL; '' if there is none. */
   address: Promise<string>
 }
+/** The thumbnails that are shown or being made, by the path of the photo. */
 const thumbnails = new Map<string, Thumbnail>()
 /** Make one thumbnail at a time, because a phone lacks the memory to decode thirty originals at once. */
 const enqueue = makeQueue()
@@ -26,9 +28,9 @@ export const makeThumbnail = (original: Blob, isNeeded = () => true) =>
 async function readStored(path: string, since: number): Promise<Blob | undefined> {
   const { folder, name } = parsePath(path)!
   try {
-    const copy = await (await (await openFolder([FOLDER, ...folder])).getFileHandle(name)).getFile()
+    const stored = await (await (await openFolder([FOLDER, ...folder])).getFileHandle(name)).getFile()
     // Ignore a thumbnail that is older than its original: it shows an earlier file with the same path.
-    return copy.size && copy.lastModified >= since ? copy : undefined
+    return stored.size && stored.lastModified >= since ? stored : undefined
   } catch {
     return undefined
   }
@@ -45,13 +47,15 @@ export function thumbnailUrl(
 ): Promise<string> {
   const existing = thumbnails.get(path)
   if (existing) return existing.address
-  const isNeeded = () => thumbnails.get(path) === copy
-  const find = async () => {
+  // While the thumbnail is being made, its photo can be removed or replaced. `thumbnails` then has no entry for the
+  // path, or the entry of the new photo.
+  const isNeeded = () => thumbnails.get(path) === thumbnail
+  const findOrMake = async () => {
     const original = await read(path)
     if (!original) return undefined
     const isPermanent = path.startsWith('_doc/')
-    const storedCopy = isPermanent ? await readStored(path, original.lastModified) : undefined
-    if (storedCopy) return storedCopy
+    const stored = isPermanent ? await readStored(path, original.lastModified) : undefined
+    if (stored) return stored
     const small = await makeThumbnail(original, isNeeded)
     const { folder, name } = parsePath(path)!
     // When the phone is full, show the thumbnail without storing it. After a restart, the app makes the thumbnail
@@ -61,16 +65,17 @@ export function thumbnailUrl(
     if (isPermanent && !thumbnails.has(path)) await deleteThumbnail(path)
     return small
   }
-  const copy: Thumbnail = {
+  const thumbnail: Thumbnail = {
+    // Begin only after this function has ended: `isNeeded` looks for the entry that is added below.
     address: Promise.resolve()
-      .then(find)
+      .then(findOrMake)
       .then(
         (small) => (small && isNeeded() ? URL.createObjectURL(small) : ''),
         () => '',
       ),
   }
-  thumbnails.set(path, copy)
-  return copy.address
+  thumbnails.set(path, thumbnail)
+  return thumbnail.address
 }
 
 /**
