@@ -24,6 +24,7 @@ export interface WebviewEntry {
   waiting?: ((isLoaded: boolean) => void)[]
   /** Unfinished work of the web page. A closed frame stays in the document until this work has ended. */
   readonly work: Set<Promise<unknown>>
+  /** Nobody sees or finds a closed web page any more, but its frame may still be in the document. */
   closed?: true
 }
 
@@ -34,11 +35,16 @@ const addressOf = (path: string) => new URL(path.endsWith('.html') ? path : `${p
 // Copy values: reactive objects can't be passed to another document, and neither side may change the other's data.
 const copy = <T>(value: T): T => (value === undefined ? value : JSON.parse(JSON.stringify(value)))
 
+/**
+ * Creates a web page. The app uses `handle`, and the web page in the frame uses `view.bridge`. `view` is the entry in
+ * `webviewEntries`. It is created after `handle`, but the functions of `handle` need it.
+ */
 function create(path: string, id: string, style: WebviewStyle, extras: object, ownerRef?: PageRef): Webview {
   webviews.byId(id)?.close()
-  const openOverlays: (() => void)[] = []
+  /** Functions that tell `registerOverlay` that an overlay was closed. */
+  const overlayEnds: (() => void)[] = []
   const state = reactive({ shown: false, style: { ...style } })
-  const self: Webview = {
+  const handle: Webview = {
     id,
     extras: copy(extras),
     options: {},
@@ -49,10 +55,10 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
       state.shown = false
     },
     close() {
-      openOverlays.splice(0).forEach((closed) => closed())
+      overlayEnds.splice(0).forEach((endOverlay) => endOverlay())
       state.shown = false
       view.closed = true
-      if (!view.work.size) remove()
+      if (!view.work.size) removeFrame()
     },
     style(s) {
       const title = s.title && { ...state.style.title, ...s.title }
@@ -60,15 +66,15 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
     },
     run(name, ...args) {
       const page = view.frame?.contentWindow as unknown as Record<string, unknown> | null | undefined
-      const f = page?.[name]
-      if (typeof f === 'function') f(...args.map(copy))
+      const calledFunction = page?.[name]
+      if (typeof calledFunction === 'function') calledFunction(...args.map(copy))
     },
     onLoaded(f) {
       if (view.waiting) view.waiting.push(f)
       else f(isPageLoaded(view.frame!))
     },
   }
-  const remove = () => {
+  const removeFrame = () => {
     const at = webviewEntries.indexOf(view)
     if (at >= 0) webviewEntries.splice(at, 1)
   }
@@ -82,7 +88,7 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
     waiting: [],
     work: new Set(),
     bridge: {
-      self,
+      self: handle,
       pages: ownerActions,
       open(next, title, value) {
         // `create` first closes a web page with the same id, so a double tap opens only one page.
@@ -99,9 +105,9 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
       // the previous web page of this frame.
       load: (next) => view.frame?.contentWindow?.location.replace(addressOf(next)),
       overlay(close, covers) {
-        const closed = registerOverlay(close, view.owner, covers)
-        openOverlays.push(closed)
-        return closed
+        const endOverlay = registerOverlay(close, view.owner, covers)
+        overlayEnds.push(endOverlay)
+        return endOverlay
       },
       rememberTap(x, y, waitMs) {
         const { left, top } = view.frame!.getBoundingClientRect()
@@ -112,7 +118,7 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
         view.work.add(work)
         const ended = () => {
           view.work.delete(work)
-          if (view.closed && !view.work.size) remove()
+          if (view.closed && !view.work.size) removeFrame()
         }
         void work.then(ended, ended)
       },
@@ -125,7 +131,7 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
     },
   })
   webviewEntries.push(view)
-  return self
+  return handle
 }
 
 export const webviews: Webviews = {
@@ -140,10 +146,10 @@ export function attachBridge(view: WebviewEntry, frame: FrameWithBridge) {
 }
 
 export function onFrameLoaded(view: WebviewEntry) {
-  const waiting = view.waiting ?? []
+  const callbacks = view.waiting ?? []
   view.waiting = undefined
   const isLoaded = isPageLoaded(view.frame!)
-  waiting.forEach((f) => f(isLoaded))
+  callbacks.forEach((f) => f(isLoaded))
 }
 
 addLayerOverPages(WebviewLayer)
