@@ -86,8 +86,11 @@ export interface Declaration extends Sourced, Placed {
   AUDITSTATUS?: Value
   OCCURTIME?: Value
   SCALE?: Value
+  /** Threatened objects (威胁对象), such as houses or roads. */
   WXDX?: Value
+  /** Number of threatened households (威胁户数). */
   WXHS?: Value
+  /** The same as `WXDX`, in a declaration that began as a copy of a survey. */
   THREATENOBJECT?: Value
   /** The address, as the form shows it. */
   place?: Value
@@ -101,7 +104,9 @@ export interface CheckRecord extends Sourced {
   GUID?: Value
   /** Status, a code of `checkStateOptions`. */
   HCZT?: Value
+  /** Opinion of the checker (核查意见). Empty until the check is done. */
   HCYJ?: Value
+  /** Time of the check. */
   HCDATE?: Value
 }
 
@@ -112,6 +117,7 @@ export interface ReviewItem extends Sourced {
   BUSINESSID?: Value
   UNIFIEDCODE?: Value
   STATUS?: Value
+  /** When the record was sent for approval (上报时间). */
   SBSJ?: Value
   /** Status of the check that the approval has demanded. */
   HCZT?: Value
@@ -119,18 +125,26 @@ export interface ReviewItem extends Sourced {
 
 /** A level of an approval with its decision, if there is one. */
 export interface ApprovalDecision {
+  /** Level: 3 county, 2 city, 1 province. 0: a check on site. */
   SHJB?: Value
+  /** Name of the user who decides. */
   NAME?: Value
+  /** Opinion (审批意见). Empty until the decision. */
   SHYJ?: Value
+  /** Result (审批结果), as a code. */
   SHRESULT?: Value
   AUDITTIME?: Value
 }
 
 /** Input of the user who decides about an approval or a check. */
 export interface DecisionInput {
+  /** Result: "通过" or "不通过" in the form, "1" or "0" on the server. */
   ISTG?: Value
+  /** The user's opinion (意见). */
   OPTION?: Value
+  /** "1": the approval demands a check on site (现场核查). */
   ISHC?: Value
+  /** The user who will check (核查人): login name and real name. */
   HCR?: Value
   HCRREALNAME?: Value
 }
