@@ -99,7 +99,10 @@ export const hideRadius = (e: EditorState) => e.tipLayer?.setPosition(undefined)
 
 const centreOf = (positions: Coordinate[]) => getCenter(boundingExtent(positions))
 
-/** Returns the position for a shape's name, and whether the shape still exists. A deleted shape has no position. */
+/**
+ * Returns the position for a shape's name. Despite its name, this function sets nothing. `isSelectedFeature`: whether
+ * the shape still exists. A deleted shape has no position.
+ */
 export function setCustomLayerPosition(e: EditorState, feature: Feature) {
   const isSelectedFeature = e.vectorDrawSource.hasFeature(feature)
   return { position: isSelectedFeature ? labelPosition(feature.getGeometry()!) : undefined, isSelectedFeature }
