@@ -56,7 +56,7 @@ export const getViewExtent = (e: EditorState) => e.map.getView().calculateExtent
 
 /**
  * Calls the page's `zoomEvent` when the page has to load data. Unless the request is marked `atOnce`, waits until the
- * map has stopped moving, so that an animation causes only one call.
+ * map has stopped moving, so that an animation causes only one call. Call `showCluster` first: it updates `e.zoom`.
  */
 export function changeCluster(e: EditorState, by: 'zoom' | 'pan') {
   const { isAreaCluster, zoomEvent } = e.options
