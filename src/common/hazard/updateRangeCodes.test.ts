@@ -9,7 +9,7 @@ import { updatePendingRangeCodes, saveAndUpdateRangeCodes } from './updateRangeC
  * `failsAt`: index of the call at which the network fails; the first call has index 0. `arrives`: whether that call
  * still reaches the server, so that only its response is lost.
  */
-const network = { calls: 0, failsAt: -1, arrives: false, isDown: false }
+const network = { calls: 0, failsAt: -1, arrives: false, isDown: false, onCall: () => {} }
 const server = { codes: ['old'], ranges: [] as Row[] }
 
 const mockCall = vi.hoisted(
@@ -19,6 +19,7 @@ const mockCall = vi.hoisted(
       reply(act, args),
 )
 async function reply(act: (...args: never[]) => unknown, args: unknown[]) {
+  network.onCall()
   const fails = network.calls++ === network.failsAt
   const resultdata = network.isDown || (fails && !network.arrives) ? undefined : act(...(args as never[]))
   network.isDown ||= fails
@@ -57,7 +58,10 @@ vi.mock('@/platform/messages', () => ({ messages: {} }))
 const LAYERID = '24579016-d177-4429-b63d-97b10365a13b'
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  Object.assign(network, { calls: 0, failsAt: -1, isDown: false })
+  // No two changes of a code have the same time.
+  let time = Date.now()
+  vi.spyOn(Date, 'now').mockImplementation(() => time++)
+  Object.assign(network, { calls: 0, failsAt: -1, isDown: false, onCall: () => {} })
   server.codes = ['old']
   server.ranges = [
     { GUID: 'drawn', LAYERID, BOUNDARY: '[1]', SUBCODE: 'old', SJLY: '3', SJLYID: 'old' },
@@ -120,6 +124,19 @@ test('if the code of a point changes twice, its drawn ranges get the newest code
   await changeCode('new', 'newest')
   await updatePendingRangeCodes()
   expect(codes()).toEqual(expectedCodes('newest'))
+})
+
+test('if the user gives a point its old code back while its drawn ranges get the new one, they get the old code back, too', async () => {
+  let changingBack: Promise<unknown> | undefined
+  network.onCall = () => {
+    if (server.ranges[0]!.SUBCODE === 'new') changingBack ??= changeCode('new', 'old')
+  }
+  await changeCode('old', 'new')
+  await updatePendingRangeCodes()
+  await changingBack
+  await updatePendingRangeCodes()
+  expect(codes()).toEqual(expectedCodes('old'))
+  expect(await kept.keys()).toEqual([])
 })
 
 test.each([{ ok: false }, { ok: false, noResponse: 'sent' }])(

@@ -34,10 +34,11 @@ const storageKeyOf = (from: string) => `recoded:${session.userId()}:${from}`
  * Changes the notes about earlier code changes of the same point that are still pending. Their ranges then get the
  * newest code directly.
  */
-async function updateEarlierNotes(from: string, to: string): Promise<void> {
+async function updateEarlierNotes({ from, to, at }: CodeChange): Promise<void> {
   for (const storageKey of await kept.keys(storageKeyOf(''))) {
-    const earlier = await kept.get<CodeChange>(storageKey)
-    if (earlier?.to === from) await kept.setShort(storageKey, { ...earlier, to })
+    const other = await kept.get<CodeChange>(storageKey)
+    // A later change can have the same code if the user gives the point its old code back during the update.
+    if (other?.to === from && other.at < at) await kept.setShort(storageKey, { ...other, to })
   }
 }
 
@@ -107,6 +108,12 @@ async function findPointWithNewCode({ from, to }: CodeChange): Promise<Row | 'ab
   return oldCode.Result?.resultdata ? 'absent' : (newCode.Result?.resultdata ?? 'absent')
 }
 
+/** Whether the point has changed its code once more since. The update for that change then also changes this note. */
+async function hasLaterChange({ to, at }: CodeChange): Promise<boolean> {
+  const other = await kept.get<CodeChange>(storageKeyOf(to))
+  return !!other && other.at > at
+}
+
 /** Updates the ranges for one stored code change. Returns whether to retry later. */
 async function retry(storageKey: string): Promise<boolean> {
   const change = await kept.get<CodeChange>(storageKey)
@@ -117,11 +124,11 @@ async function retry(storageKey: string): Promise<boolean> {
     const { from, to, at, stored } = change
     // `from === to`: the point has got its first code back.
     const mayStillArrive = from !== to && !stored && Date.now() - at <= ARRIVAL_LIMIT_MS
-    if (mayStillArrive) return true
+    if (mayStillArrive || (await hasLaterChange(change))) return true
   } else {
     if (!(await updateRangeCodes(change, point))) return true
     // Don't do this earlier: if the server has not saved the new code, it may belong to another point.
-    await updateEarlierNotes(change.from, change.to)
+    await updateEarlierNotes(change)
   }
   await kept.remove(storageKey)
   return false
@@ -131,12 +138,11 @@ const retrying = createRetrier(async () => {
   if (session.mode !== 'online' || !session.isOpen()) return 'done'
   const storageKeys = await kept.keys(storageKeyOf(''))
   const changes = await Promise.all(storageKeys.map((key) => kept.get<CodeChange>(key)))
-  /** Old codes of the changes that need a retry. */
-  const pendingCodes = new Set<string>()
-  // Begin with the newest change: an earlier change of the same point has to wait until the newest code is known.
-  for (const { from, to } of changes.filter((change) => !!change).sort((one, other) => other.at - one.at))
-    if (pendingCodes.has(to) || (await retry(storageKeyOf(from)))) pendingCodes.add(from)
-  return pendingCodes.size ? 'left' : 'done'
+  let needsRetry = false
+  // Begin with the newest change: its update also changes the notes about earlier changes of the same point.
+  for (const { from } of changes.filter((change) => !!change).sort((one, other) => other.at - one.at))
+    needsRetry = (await retry(storageKeyOf(from))) || needsRetry
+  return needsRetry ? 'left' : 'done'
 })
 /** Tries to update the ranges for all stored code changes. Resolves after this attempt, even if it failed. */
 export const updatePendingRangeCodes = retrying.runAgain
