@@ -15,11 +15,14 @@ export function recordFromTrainingReply<T>(reply: ApiResult<T> | undefined): Fou
   if (!reply.success) return new NoRecordResult(reply.msg || LOAD_FAILED_MESSAGE)
   return reply.data || new NoRecordResult('')
 }
-/** Reads the record from a hazard-side response. Some servers leave out `Success` when the call succeeded. */
+/**
+ * Reads the record from a hazard-side response. Some servers leave out `Success` when the call succeeded. `null` means
+ * the same.
+ */
 export function recordFromHazardReply<T>(reply: Partial<HazardResult<T>> | undefined): Found<T> {
   if (!reply) return undefined
-  const { Success = true, Result } = reply
-  if (Success && Result) return Result
+  const isSuccess = reply.Success ?? true
+  if (isSuccess && reply.Result) return reply.Result
   return new NoRecordResult(reply.Success ? '' : refusalReasonOrDefault(reply))
 }
 /**
