@@ -9,7 +9,8 @@ vi.mock('@/common/script/session', () => ({
 vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
   hazardBasicInfoApi: {
     GetEntityByUNIFIEDCODE: async () =>
-      successWith({ resultdata: server.isListed ? { SJLY: '3', SJLYID: 'k' } : null }),
+      // For an unknown code, some servers return '' in place of `null`.
+      successWith({ resultdata: server.isListed ? { SJLY: '3', SJLYID: 'k' } : '' }),
   },
 }))
 vi.mock('@/common/script/regionCodeApi', () => ({

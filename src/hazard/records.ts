@@ -199,7 +199,7 @@ export async function saveSurveyOnServer(
     const stopped = await stopIfCodeTaken(newCode, async () => {
       // The server itself refuses the codes of listed points, so let it decide about them.
       const listed = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), newCode)
-      return listed ? (listed.Result?.resultdata ?? 'absent') : 'noResponse'
+      return listed ? listed.Result?.resultdata || 'absent' : 'noResponse'
     })
     if (stopped) return stopped
   }

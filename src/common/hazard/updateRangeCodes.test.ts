@@ -28,7 +28,8 @@ async function reply(act: (...args: never[]) => unknown, args: unknown[]) {
 vi.mock('./hazardBasicInfoApi', () => ({
   hazardBasicInfoApi: {
     GetEntityByUNIFIEDCODE: mockCall((_: string, code: string) =>
-      server.codes.includes(code) ? { DISASTERNAME: '白果滑坡', DISASTERTYPE: '滑坡', SJLY: '3' } : null,
+      // For an unknown code, some servers return '' in place of `null`.
+      server.codes.includes(code) ? { DISASTERNAME: '白果滑坡', DISASTERTYPE: '滑坡', SJLY: '3' } : '',
     ),
   },
 }))
@@ -181,4 +182,11 @@ test('if the server refuses the new code of a point or another point has it, the
   await updatePendingRangeCodes()
   expect(codes()).toEqual(expectedCodes('old'))
   expect(await kept.keys()).toEqual([])
+})
+
+test('if the server lists a point neither under its old nor under its new code, its drawn ranges keep the old code', async () => {
+  server.codes = []
+  await saveAndUpdateRangeCodes('old', 'new', async () => ({ ok: true }))
+  await updatePendingRangeCodes()
+  expect(codes()).toEqual(expectedCodes('old'))
 })

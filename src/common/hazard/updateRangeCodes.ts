@@ -105,7 +105,7 @@ async function findPointWithNewCode({ from, to }: CodeChange): Promise<Row | 'ab
   )
   if (!oldCode?.Success || !newCode?.Success) return 'noResponse'
   // If the server still knows the old code, the new code belongs to a different point.
-  return oldCode.Result?.resultdata ? 'absent' : (newCode.Result?.resultdata ?? 'absent')
+  return (!oldCode.Result?.resultdata && newCode.Result?.resultdata) || 'absent'
 }
 
 /** Whether the point has changed its code once more since. The update for that change then also changes this note. */
