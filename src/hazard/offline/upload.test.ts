@@ -376,15 +376,19 @@ it.each([
   },
 )
 
-it.each(['12', '77'])(
-  'if the approval lacks input of user %s, the user reads this only once, even if they continue the upload',
-  async (id) => {
-    Object.assign(currentUser, { id, name: '周伟' })
+it.each([
+  ['12', '12'],
+  ['77', '77'],
+  ['12', '77'],
+])(
+  'if the approval lacks input of user %s for a patrol of user %s, the user reads this only once, even if they continue the upload',
+  async (id, author) => {
+    Object.assign(currentUser, { id: author, name: '周伟' })
     await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', ISYHDCHANGE: 2 })
     Object.assign(currentUser, { id: '12', name: '何敏' })
     await kept.set(`draft:${id}:survey:LANDSLIP:history:t`, draft)
     Object.assign(server, { AUDITSTATUS: '3', patrol: { GUID: 'x', TASKGUID: 't', XCINFO: '', DECLAREGUID: 'change' } })
-    const answers = id === '12' ? [] : [(question: Question) => question.type === 'yesNo' && question.answer(true)]
+    const answers = author === '12' ? [] : [(question: Question) => question.type === 'yesNo' && question.answer(true)]
     const { notices } = await upload(...answers)
     expect(notices).toMatchObject([{ text: expect.stringContaining('没有提交') }])
     expect((await continueUpload(notices, ...answers)).notices).toHaveLength(1)

@@ -69,7 +69,9 @@ export default {
       return undefined
     }
     // The user may have continued offline after a submission without a response. The approval doesn't have this input.
-    if (await hasDraft(DECLARATION_FORMS, draftKeyOfPatrol(TASKGUID), row.author?.id))
+    const hasDraftOf = (userId?: string) => hasDraft(DECLARATION_FORMS, draftKeyOfPatrol(TASKGUID), userId)
+    // `undefined`: the current user, who may have continued the patrol of a colleague.
+    if ((await hasDraftOf(undefined)) || (await hasDraftOf(row.author?.id)))
       row.addNotice('已经送审，手机上还有申请表或调查表的内容没有提交。')
     // Suggest deleting the local patrol only after the approval has accepted the server's patrol. If a running approval
     // refuses that patrol, the local patrol can still be uploaded.
