@@ -113,6 +113,7 @@ const { hazardBasicInfoApi } = await import('@/common/hazard/hazardBasicInfoApi'
 const { hazardFormApi } = await import('@/common/hazard/hazardFormApi')
 const { regionCodeApi } = await import('@/common/script/regionCodeApi')
 const { hcApi } = await import('@/common/hazard/hcApi')
+const { user } = await import('@/common/script/user')
 const { database } = await import('@/platform/db')
 const { files: phoneFiles } = await import('@/platform/files')
 const { insertStatement } = await import('@/common/script/db/db')
@@ -394,6 +395,14 @@ it.each([
     expect((await continueUpload(notices, ...answers)).notices).toHaveLength(1)
   },
 )
+
+it('the user reads about each patrol that they have to submit, even if two of them are for the same point', async () => {
+  onTestFinished(() => void vi.restoreAllMocks())
+  vi.spyOn(user, 'GetEntityByTASKGUID').mockResolvedValue(reply(null) as never)
+  for (const key of ['x', 'y']) await localRecords.save(PATROLS, { GUID: key, TASKGUID: key, ISYHDCHANGE: 2 })
+  const notice = { title: '巡查记录', text: expect.stringContaining('还没有提交') }
+  expect(await upload()).toMatchObject({ sent: 2, notices: [notice, notice] })
+})
 
 it("the question about a colleague's work says if the user has corrected this work", async () => {
   const table = 'tbl_landslip_history'

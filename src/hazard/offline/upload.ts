@@ -94,7 +94,7 @@ export function createUpload(notices: UploadProgress['notices'] = []) {
     const failedGroups = new Set(skipped.map((item) => groupOf(item)))
     for (const item of items) {
       if (progress.state === 'stopping' || latestUpload?.progress !== progress) return 'stopped'
-      progress.title = item.title
+      Object.assign(progress, { title: item.title, guid: item.guid })
       const error = mustWaitFor(item, failedGroups)
         ? new WaitingError('等它的调查表上传后才能上传')
         : await uploadRow(item, dialog).then(() => undefined, toUploadError)

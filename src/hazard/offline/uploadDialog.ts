@@ -32,9 +32,11 @@ export interface UploadProgress {
   sent: number
   /** Name of the record that is being sent. */
   title: string
+  /** `GUID` of its row. */
+  guid?: string
   failures: { title: string; reason: string }[]
   /** Messages about uploaded records, such as a changed code. */
-  notices: { title: string; text: string }[]
+  notices: { title: string; guid?: string; text: string }[]
   question?: Question
 }
 
@@ -75,9 +77,9 @@ export function createUploadDialog(progress: UploadProgress, visibleProgress: ()
     askAboutConflicts: (question) =>
       askQuestion<KeptValue[] | undefined>((answer) => ({ type: 'conflicts', ...question, answer }), undefined),
     addNotice(text) {
-      const { title, notices } = progress
-      // If the user continues an upload, it can report the same again.
-      if (!notices.some((one) => one.title === title && one.text === text)) notices.push({ title, text })
+      const { title, guid, notices } = progress
+      // If the user continues an upload, it can report the same again. Several records can have the same title.
+      if (!notices.some((one) => one.guid === guid && one.text === text)) notices.push({ title, guid, text })
     },
     addFailure: (reason) => void progress.failures.push({ title: progress.title, reason }),
   }
