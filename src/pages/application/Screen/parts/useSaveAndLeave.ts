@@ -99,7 +99,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
 
   /** Saves the forms. Then begins the phase 'closing' and ends the drafts, unless the page has to stay open. */
   async function saveForms(save: PreparedSave): Promise<Outcome> {
-    const savedForms = save.requiredForms.map(({ form }) => form)
+    const savedForms = [save.recordForm, save.declarationForm, save.surveyForm]
     // For example, the user has declared a change, and then chosen another result.
     const formsNoLongerWanted = forms().filter((form) => !savedForms.includes(form) && form.hasUnsavedInput())
     const outcome = await savePreparedForms(patrol, save)
