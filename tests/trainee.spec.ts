@@ -493,6 +493,33 @@ test('a trainee can replace a payment order that is not paid yet', async ({ page
   await expect(page.getByRole('img', { name: '缴费二维码' })).toHaveCount(0)
 })
 
+test('if a trainee has replaced a payment order in another window, the page shows the QR code of the new order', async ({
+  page,
+  server,
+}) => {
+  const codeIn = (window: Page) => window.getByRole('img', { name: '缴费二维码' })
+  const openPayment = async (window: Page) => {
+    await window.goto(`${server.origin}/#/pages/index?data=2`)
+    await window.getByRole('button', { name: '理论缴费' }).first().click()
+  }
+  await page.clock.install()
+  await openPayment(page)
+  const first = (await codeIn(page).getAttribute('src'))!
+  const other = await page.context().newPage()
+  await openPayment(other)
+  await button(other, '确定').click()
+  await expect(codeIn(other)).not.toHaveAttribute('src', first)
+  const second = (await codeIn(other).getAttribute('src'))!
+  await other.close()
+
+  // The server refuses to create a third QR code.
+  server.fail('examineCostQr', { json: { code: 500, success: false, msg: '支付系统维护中' } })
+  await page.clock.fastForward('03:01')
+  await button(page, '刷新二维码').click()
+  await expect(page.getByRole('alert')).toContainText('支付系统维护中')
+  await expect(codeIn(page)).toHaveAttribute('src', second)
+})
+
 for (const arrives of [true, false])
   test(`if the ${arrives ? 'response' : 'request'} is lost when a trainee replaces a payment order, they can try again`, async ({
     page,
