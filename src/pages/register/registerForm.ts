@@ -41,7 +41,6 @@ export const emptyRegistration = {
 export type NewTrainee = typeof emptyRegistration
 
 export const idTypeOptions = serverOptionsFromFlatCodeList('idType')
-const { checkPassword: isWeakPassword } = util
 const hasIdentityCard = (r: Row) => isSameCode(r.idType, 1)
 
 async function sendCode({ cellNumber: phone }: NewTrainee): Promise<string | undefined> {
@@ -110,7 +109,7 @@ export const registerForm = createProfileFormTable(
         message: '请输入正确格式的身份证号',
       },
       { field: 'identityNumber', refuse: (r) => !r.identityNumber.trim(), message: '请输入证件号码' },
-      { field: 'password', refuse: (r) => isWeakPassword(r.password.trim()), message: WEAK_PASSWORD_MESSAGE },
+      { field: 'password', refuse: (r) => util.checkPassword(r.password.trim()), message: WEAK_PASSWORD_MESSAGE },
       {
         field: 'checkPass',
         refuse: (r) => r.password.trim() !== r.checkPass.trim(),
