@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fillPhone } from '@/platform/kept.full'
 import { failureText, type Failure } from './form/outcomeMessages'
-import { outcomeOf, refusedOutcome, type Outcome } from './form/store'
+import { findKeyInRows, outcomeOf, refusedOutcome, type Outcome } from './form/store'
 import { submitOnce, readUnconfirmedRequest } from './submitOnce'
 
 let userId = 'a'
@@ -34,6 +34,12 @@ test.each([
   expect(await readUnconfirmedRequest('exam')).toBeUndefined()
   // Now no request is unconfirmed. So the refusal does not come from a lost response, and the user has to read it.
   expect(await submitOnce('exam', { id: 1 }, way(refuseSecond))).toMatchObject({ ok: false, message: '已报名' })
+})
+
+test('if the response was lost and the server sends `null` for its empty list, the next attempt is sent', async () => {
+  const find = async () => findKeyInRows(null, () => true)
+  await submitOnce('exam', {}, { save: async () => loseResponse(), find })
+  expect(await submitOnce('exam', {}, { save: async () => outcomeOf({}), find })).toMatchObject({ ok: true })
 })
 
 test('if the phone has no room for a request that got no response, the app does not promise to send it only once', async () => {

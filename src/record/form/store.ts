@@ -227,13 +227,16 @@ export function outcomeOf<R extends object>(
 /** Converts the key of a row that was found in a list. Without a key, no save could use the row. */
 export const foundRecord = (key: unknown): SearchResult<FoundRecord> => (key ? { key: String(key) } : 'absent')
 
-/** Returns the key of the first row that passes. `rows`: `undefined` if the list did not load. */
+/**
+ * Returns the key of the first row that passes. `rows`: `undefined` if the list did not load. Some servers send `null` for
+ * an empty list.
+ */
 export function findKeyInRows<T extends Row>(
-  rows: T[] | undefined,
+  rows: T[] | null | undefined,
   passes: (row: T) => boolean,
   keyField = 'GUID',
 ): SearchResult<FoundRecord> {
-  return rows ? foundRecord(rows.find(passes)?.[keyField]) : 'noResponse'
+  return rows === undefined ? 'noResponse' : foundRecord(rows?.find(passes)?.[keyField])
 }
 
 // ---- several records in one form
