@@ -83,8 +83,8 @@ export function createDraftRestorer({ page, table, form, photoFields, store, cho
   }
 
   // ---- carrying out the decision
-  /** Restores the draft that was merged from these stored drafts. */
-  async function restore(draft: Draft, drafts: StoredDraft[], id = draft.id): Promise<Restored | NotRestored> {
+  /** Restores the draft that was merged from these stored drafts. `id`: record key of the draft, if it is a new record. */
+  async function restore(draft: Draft, drafts: StoredDraft[], id: string | undefined): Promise<Restored | NotRestored> {
     // If an earlier draft was discarded, the form still has the record key of that draft.
     if (opened.value.isNew && id && id !== form.keyIfNew()) await form.load(id)
     if (state.value !== 'ready') return 'notLoaded'
@@ -118,9 +118,10 @@ export function createDraftRestorer({ page, table, form, photoFields, store, cho
           case 'keep':
             return 'unanswered'
           case 'restore':
-            return restore(draft, group)
+            return restore(draft, group, draft.id)
           case 'restore deferred save':
             await deleteDraftPhotos(draft, draft.saved)
+            // `saved` can have a record key although the draft has none: the record existed when the user typed on.
             return restore(withoutLaterInput(draft)!, group, draft.id)
           case 'delete':
             await Promise.all(group.map(deleteWithPhotos))

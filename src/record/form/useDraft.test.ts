@@ -373,6 +373,18 @@ test("if a draft was continued in an offline copy, a colleague's later change is
   expect((await openRecord()).shown).toEqual(['stored', 'offline'])
 })
 
+test('an offline copy is not read again under the record key that only the deferred save of its draft has', async () => {
+  // The record was new when the user saved it offline, and existed when they typed on.
+  storeDrafts({ k: { ...SAVED, fields: { NAME: 'later' }, at: '2', saved: { ...SAVED.saved, id: 'earlier key' } } })
+  const copiedFrom = { NAME: 'copy', TEAM: 'copy' }
+  const copy = { record: { ...copiedFrom }, copiedFrom, onPhone: true, isNew: true, key: 'n' }
+  const noteReading = vi.fn()
+  const { form, shown } = await openRecord(['cancel', 'ok'], true, copy, noteReading)
+  expect(shown).toEqual(['saved', 'copy'])
+  expect(noteReading).toHaveBeenCalledTimes(1)
+  expect(form.keyIfNew()).not.toBe('earlier key')
+})
+
 test('if the user discards input that was typed after an offline save, the input that was saved offline stays', async () => {
   storeDrafts({ k: SAVED })
   const type = async () => {
