@@ -136,7 +136,7 @@ test('if the user continues offline while a tapped hazard point is being read, t
   failList()
   await answer(page, '网络已断开', '离线继续')
   releasePoint()
-  await expect(page.getByText('没有取到该灾害点的信息，请重试。')).toBeVisible()
+  await expect(page.getByText('没有取到该灾害点的信息，请重试。', { exact: true })).toBeVisible()
   await expect(page.getByRole('alertdialog')).toHaveCount(0)
 })
 

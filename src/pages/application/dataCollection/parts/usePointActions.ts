@@ -48,7 +48,11 @@ export function usePointActions({ list, openForm, unsentFilesOf }: PointList): (
     // If the user has continued offline meanwhile, the list shows the points on the phone. A late response must not
     // lead to a change on the server.
     const current = session.mode === 'online' ? reply?.Result?.resultdata : undefined
-    if (!current) page.toast(`没有取到该灾害点的信息，请重试。${refusalReason(reply)}`, { at: 'bottom' })
+    if (!current) {
+      // A successful response also has a message, such as 操作成功.
+      const reason = isSaved(reply) ? '' : refusalReason(reply)
+      page.toast(`没有取到该灾害点的信息，请重试。${reason}`, { at: 'bottom' })
+    }
     return current
   }
   /** Runs an action with the server version: a colleague may have changed the point since the list was loaded. */
