@@ -148,19 +148,19 @@ export async function checkCode(code: string): Promise<'free' | 'taken' | 'noRes
 }
 /**
  * Finds out directly before a save whether a colleague has taken the code since the user chose it. Otherwise the
- * approval of one point would replace the other. Returns the outcome if the save has to stop. `findRightfulOwner`: finds
- * the record that may keep the code, such as this very point. Then the save can go on although the code is taken.
+ * approval of one point would replace the other. Returns the outcome if the save has to stop. `mayUseTakenCode`: whether
+ * the save can go on although the code is taken, because it may be taken by this very point.
  */
 export async function stopIfCodeTaken(
   code: string,
-  findRightfulOwner: () => Promise<SearchResult<object>>,
+  mayUseTakenCode: () => Promise<boolean | 'noResponse'>,
 ): Promise<Outcome | undefined> {
   const codeState = await checkCode(code)
   if (codeState === 'noResponse') return notSentOutcome
   if (codeState === 'free') return undefined
-  const owner = await findRightfulOwner()
-  if (owner === 'noResponse') return notSentOutcome
-  return owner === 'absent' ? stoppedOutcome(`统一编号 ${code} 已被其他灾害点使用，请重新选择编号`) : undefined
+  const mayUse = await mayUseTakenCode()
+  if (mayUse === 'noResponse') return notSentOutcome
+  return mayUse ? undefined : stoppedOutcome(`统一编号 ${code} 已被其他灾害点使用，请重新选择编号`)
 }
 
 /** Reads a survey record from the phone. `undefined`: the phone database can't be read. */
@@ -199,7 +199,7 @@ export async function saveSurveyOnServer(
     const stopped = await stopIfCodeTaken(newCode, async () => {
       // The server itself refuses the codes of listed points, so let it decide about them.
       const listed = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), newCode)
-      return listed ? listed.Result?.resultdata || 'absent' : 'noResponse'
+      return listed ? !!listed.Result?.resultdata : 'noResponse'
     })
     if (stopped) return stopped
   }

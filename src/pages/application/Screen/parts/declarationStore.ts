@@ -157,8 +157,7 @@ export function createDeclarationStore(
     if (code === UNIFIEDCODE) return undefined
     return stopIfCodeTaken(code, async () => {
       const reply = await screenApi.GetFormData(hazardToken(), key)
-      if (!reply) return 'noResponse'
-      return reply.Result && text(reply.Result.UNIFIEDCODE) === code ? reply.Result : 'absent'
+      return reply ? text(reply.Result?.UNIFIEDCODE) === code : 'noResponse'
     })
   }
 

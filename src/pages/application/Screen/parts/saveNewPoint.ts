@@ -133,9 +133,11 @@ export function storeOfNewDeclaration(patrol: PatrolToSave, declarationStore: Sa
     async save(declaration, context) {
       // `savePatrol` then updates the record with `storeOfCreatedRecord`.
       if (context.existingKey) return declarationStore.save(declaration, context)
-      // The server may have stored the point although it refused an earlier save.
-      const findOwnPoint = () => find({ data: declaration, at: context.at })
-      const stopped = await stopIfCodeTaken(declaration.UNIFIEDCODE, findOwnPoint)
+      const stopped = await stopIfCodeTaken(declaration.UNIFIEDCODE, async () => {
+        // The server may have stored the point although it refused an earlier save.
+        const ownPoint = await find({ data: declaration, at: context.at })
+        return ownPoint === 'noResponse' ? 'noResponse' : ownPoint !== 'absent'
+      })
       if (stopped) return stopped
       const position = positionUpdateFromDegrees(declaration, true)
       await context.noteSentValues(position)
