@@ -678,6 +678,39 @@ it('a patrol and its task count as one pending upload and are uploaded together'
   expect(await localRecords.find('tbl_task_assignment', 'GUID', 't')).toMatchObject({ STATUS: '已巡查', ISUPLOAD: '2' })
 })
 
+it.each([
+  ['a survey project', '3', 'p', 'p'],
+  ['a patrol', '2', 'd', 'g'],
+  ['the point itself', '', '510181010001', '510181010001'],
+])(
+  'if the user changes the code of a point offline, the upload still finds the survey on the server: a survey of %s',
+  async (_, SJLY, keyToRead, keyToSave) => {
+    const { api, localTable } = kindByName('滑坡')!
+    const survey = { GUID: 'g', UNIFIEDCODE: '510181010001', SJLY, SJLYID: 'd', F_DCXMID: 'p' }
+    const reads = [
+      vi.spyOn(hazardFormApi, 'GetDZJson').mockResolvedValue(reply(survey) as never),
+      vi.spyOn(hazardFormApi, 'GetFormJson').mockResolvedValue(reply({ resultdata: survey }) as never),
+      vi.spyOn(api, 'GetST').mockResolvedValue(reply(survey) as never),
+    ]
+    const saves = [
+      vi.spyOn(hazardFormApi, 'SaveDCXMDataFormDC').mockResolvedValue(saveReply('k') as never),
+      vi.spyOn(hazardFormApi, 'SaveQuickDataFormDC').mockResolvedValue(saveReply('k') as never),
+      vi.spyOn(api, 'saveDisaster').mockResolvedValue(saveReply('k') as never),
+    ]
+    const findPoint = vi.spyOn(hazardBasicInfoApi, 'GetEntityByUNIFIEDCODE')
+    onTestFinished(() => void vi.restoreAllMocks())
+    for (const row of localRowsFromServerData({ 滑坡: [survey] }))
+      await createDownloadedRowWriter(async () => true)(row)
+    const downloaded = (await localRecords.find(localTable, 'GUID', 'g'))!
+    await localRecords.save(localTable, { ...downloaded, UNIFIEDCODE: '510181010007' }, downloaded)
+    expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
+    expect(findPoint.mock.calls[0]).toContain('510181010001')
+    expect(reads.flatMap(({ mock }) => mock.calls as unknown[][])).toEqual([expect.arrayContaining([keyToRead])])
+    const sent = expect.objectContaining({ UNIFIEDCODE: '510181010007' })
+    expect(saves.flatMap(({ mock }) => mock.calls as unknown[][])).toEqual([expect.arrayContaining([keyToSave, sent])])
+  },
+)
+
 it('if the save of a new survey returns no key, the survey stays pending until an upload finds the key', async () => {
   const made: Row[] = []
   const silent = { Success: true, Result: { type: 1, message: '', resultdata: '' } }
@@ -957,6 +990,19 @@ it('deleting a task from the phone also deletes its pending patrol', async () =>
     await localRecords.save(PATROLS, { GUID, TASKGUID, XCINFO: '无变化' })
   expect(await deleteLocalTask('t1')).toBe(true)
   expect([...(await findPendingUploadsByRecord())!.keys()]).toEqual(['t2'])
+})
+
+it('deleting a task from the phone also deletes the drafts of its patrol, unless the patrol was uploaded', async () => {
+  const draftsAfterDeletion = async (status: string) => {
+    await localRecords.save(PATROLS, { GUID: 'x3', TASKGUID: 't3', XCINFO: '无变化' })
+    await database.run({ sql: `update ${PATROLS} set ISUPLOAD = '${status}'` })
+    await kept.set('draft:12:declaration:change:t3', { fields: { NOTE: '扩大' } })
+    await deleteLocalTask('t3')
+    return kept.keys('draft:')
+  }
+  expect(await draftsAfterDeletion('3')).toEqual([])
+  // The user still has to complete the declaration and submit it.
+  expect(await draftsAfterDeletion('2')).toHaveLength(1)
 })
 
 it('rows that were only downloaded do not count as pending', async () => {
