@@ -1,9 +1,15 @@
 /*
  * Uploads one row of a local table: first its record, then its files.
  *
- * The phone notes each step as soon as the server has confirmed it. Before the phone sends a record, it looks for that
- * record on the server. So an upload can stop at any point, and the next upload continues from there. `mergeRow.ts`
- * merges the row with the server version.
+ * An upload can stop at any point: the network fails, or the phone closes the app. So each step stores on the phone what
+ * the next upload needs:
+ *
+ * | step               | stores on the phone                                          | after a stop, the next upload |
+ * | ------------------ | ------------------------------------------------------------ | ----------------------------- |
+ * | `prepareRecord`    | what is sent (`BASE_VERSION_TYPE`, `UNCONFIRMED_SAVES_TYPE`) | searches for it on the server |
+ * | `saveOnServer`     | nothing: the response can get lost                           | searches for it on the server |
+ * | `storeResult`      | the saved record (`SAVED_KEYS_TYPE`, `FILES_PENDING_TYPE`)   | uploads only the files        |
+ * | `uploadFilesOfRow` | which files were uploaded                                    | uploads the remaining files   |
  */
 import { LOCAL_READ_FAILED_MESSAGE, toColumnText } from '@/common/script/db/db'
 import {
@@ -19,7 +25,7 @@ import { readMediaRows } from '@/components/m-video/localMedia'
 import { bus } from '@/platform/bus'
 import type { Row, Statement } from '@/platform/types'
 import type { FieldRules } from '@/record/choices'
-import { changedFieldNames, mergeForSave, pickFieldsWithGroups, type FieldGroups } from '@/record/merge'
+import { changedFieldNames, mergeForSave, pickFieldsWithGroups } from '@/record/merge'
 import { markDownloadedStatement, uploadStatusStatements } from './downloadMarks'
 import { moveRangesToNewCodeStatements } from './drawnRanges'
 import { CONFLICT_ANSWERS_TYPE, mergeRow, ReadOnlyError } from './mergeRow'
@@ -38,7 +44,7 @@ import {
 } from './rowMetadata'
 import type { UploadDialog } from './uploadDialog'
 import { uploadPendingFiles } from './uploadFiles'
-import { UploadError, type PendingRow, type SavedRecord, type ServerRecord } from './uploadTable'
+import { UploadError, type PendingRow, type SavedRecord, type ServerRecord, type UploadTable } from './uploadTable'
 
 /**
  * Metadata type that marks a row whose record is on the server, but perhaps not all of its files. These files are
@@ -63,96 +69,104 @@ export async function uploadRow(item: UploadItem, dialog: UploadDialog): Promise
     wasOnServer: await hasBeenOnServer(uploadTable.table, guid),
   }
   const hasFilesOfEarlierSave = Boolean(await readMetadata(FILES_PENDING_TYPE, guid))
-  if (!isRecordPending) {
-    // Only files are pending.
+  if (isRecordPending) {
+    const newGuid = await uploadRecord(row).catch(async (error) => {
+      // The record has become read-only, so its new changes stay on the phone. Still upload the files of its earlier
+      // save.
+      if (error instanceof ReadOnlyError && hasFilesOfEarlierSave) await uploadFilesOfRow(row, guid)
+      throw error
+    })
+    await uploadFilesOfRow(row, newGuid)
+  } else {
     if (!hasFilesOfEarlierSave) await prepareUploadOfFiles(row)
-    return uploadFilesOfRow(row, guid)
+    await uploadFilesOfRow(row, guid)
   }
-  const newGuid = await uploadRecord(row).catch(async (error) => {
-    // The record has become read-only, so its new changes stay on the phone. Still upload the files of its earlier
-    // save.
-    if (error instanceof ReadOnlyError && hasFilesOfEarlierSave) await uploadFilesOfRow(row, guid)
-    throw error
-  })
-  await uploadFilesOfRow(row, newGuid)
 }
 
 // ---- Record
 const NO_FIELD_RULES: FieldRules = { name: () => undefined, show: (_, value) => toColumnText(value) }
 
+/** A row that was checked before its upload. */
+interface CheckedRow extends RowToUpload {
+  /** Why the record is read-only on the server. `undefined`: it can be changed. */
+  readOnlyReason: string | undefined
+  fieldRules: FieldRules
+}
+
 /** A record that is ready for its upload. */
 interface PreparedRecord {
   /** The row as the phone had it before the merge. */
-  row: RowToUpload
+  row: CheckedRow
   /** The record on the server that the row was merged with. `undefined`: the record is new. */
   existing?: ServerRecord
   /** The record to send. The phone has stored it. */
   record: Row
   /**
    * 'alreadySaved': an earlier upload has saved the record, but got no response. 'unchanged': the server has the same
-   * values.
+   * values, or the record is read-only.
    */
   state: 'needsSave' | 'alreadySaved' | 'unchanged'
-  /** The user has decided about conflicts. `existing` may be outdated by now. */
-  hasAsked?: boolean
-  /** Why the record is read-only on the server. */
-  readOnlyReason: string | undefined
-  fieldRules: FieldRules
 }
 
 /**
  * Saves the record of a row on the server, and stores the result on the phone. Returns the `GUID` of the row, which the
  * save can change.
  */
-async function uploadRecord(row: RowToUpload): Promise<string> {
-  let prepared = await prepareRecord(row)
+async function uploadRecord(rowAtStart: RowToUpload): Promise<string> {
+  let prepared = await prepareRecord(rowAtStart)
   // While the user decided, a colleague may have changed the record, or an approval may have begun. So begin again: the
   // phone has stored the merged record, and only new conflicts lead to another question.
-  while (prepared.hasAsked) prepared = await prepareRecord({ ...row, ...(await readVersions(row)) })
-  const { record, existing, state } = prepared
-  const saved = state === 'needsSave' ? await row.uploadTable.saveOnServer(record, prepared.row, existing) : undefined
+  while (prepared === 'userHasDecided')
+    prepared = await prepareRecord({ ...rowAtStart, ...(await readVersions(rowAtStart)) })
+  const { row, record, existing, state } = prepared
+  const saved = state === 'needsSave' ? await row.uploadTable.saveOnServer(record, row, existing) : undefined
   return storeResult(prepared, saved)
 }
 
-/** Looks for the record on the server, merges the row with it, and stores on the phone what will be sent. */
-async function prepareRecord(row: RowToUpload): Promise<PreparedRecord> {
-  const { uploadTable, guid } = row
-  const readOnlyReason = await uploadTable.checkBeforeUpload?.(row)
+/**
+ * Looks for the record on the server, and stores on the phone what will be sent. 'userHasDecided': the user has decided
+ * about conflicts, so the answers of the server may be outdated.
+ */
+async function prepareRecord(uncheckedRow: RowToUpload): Promise<PreparedRecord | 'userHasDecided'> {
+  const { uploadTable } = uncheckedRow
+  const readOnlyReason = await uploadTable.checkBeforeUpload?.(uncheckedRow)
   const fieldRules = (await uploadTable.fieldRules?.()) ?? NO_FIELD_RULES
+  const row: CheckedRow = { ...uncheckedRow, readOnlyReason, fieldRules }
   const found = await uploadTable.findOnServer(row)
-  if (typeof found === 'object') return mergeAndStore(row, found, readOnlyReason, fieldRules)
+  switch (found) {
+    case 'absent':
+      return prepareWithoutMerge(row, 'needsSave')
+    case 'alreadySaved':
+      return prepareWithoutMerge(row, 'alreadySaved')
+    case 'codeTaken': {
+      const local = await uploadTable.renumber!(row)
+      reportCodeChange(row.local, local)
+      return prepareWithoutMerge({ ...row, local }, 'needsSave')
+    }
+    default:
+      return mergeWithServer(row, found)
+  }
+}
 
-  const local = found === 'codeTaken' ? await uploadTable.renumber!(row) : row.local
-  reportCodeChange(row.local, local)
-  const record = withoutPhoneColumns(local)
-  // If the save gets no response, the next upload needs the record as it was sent.
-  await runStatementsOrThrow(saveMetadataStatement(BASE_VERSION_TYPE, guid, record))
-  const state = found === 'alreadySaved' ? found : 'needsSave'
-  return { row: { ...row, local }, record, state, readOnlyReason, fieldRules }
+/** Stores the whole record as it is sent. If the save gets no response, the next upload recognises the record by it. */
+async function prepareWithoutMerge(row: CheckedRow, state: PreparedRecord['state']): Promise<PreparedRecord> {
+  const record = withoutPhoneColumns(row.local)
+  await runStatementsOrThrow(saveMetadataStatement(BASE_VERSION_TYPE, row.guid, record))
+  return { row, record, state }
 }
 
 /**
- * Reloads the list of points if the code of a point has changed. The save can take long, and a list with the old code
- * would open or delete the other point with this code.
+ * Merges the phone's changes into the server version, and stores the merged record on the phone. So the user is not asked
+ * again if the save fails.
  */
-function reportCodeChange(before: Row, after: Row): void {
-  if (before.UNIFIEDCODE !== after.UNIFIEDCODE) bus.emit('localCodeChanged')
-}
-
-/** Merges the phone's changes into the server version, and stores the merged record on the phone. */
-async function mergeAndStore(
-  row: RowToUpload,
-  existing: ServerRecord,
-  readOnlyReason: string | undefined,
-  fieldRules: FieldRules,
-): Promise<PreparedRecord> {
-  const { uploadTable, guid, local } = row
+async function mergeWithServer(row: CheckedRow, existing: ServerRecord): Promise<PreparedRecord | 'userHasDecided'> {
+  const { guid, local, readOnlyReason, fieldRules } = row
   const { serverVersion } = existing
   const merged = await mergeRow(row, serverVersion, readOnlyReason, fieldRules)
   const { record, knownServerVersion, unconfirmedSaves, hasAsked } = merged
-  // Store the merged record before the save, so that the user is not asked again if the save fails.
+  // If the next save gets no response, a later merge must not take its changes for changes of a colleague.
   const nextSave = pickFieldsWithGroups(changedFieldNames(record, serverVersion), record, serverVersion, fieldRules)
-  await overwriteRow(uploadTable.table, { ...record, GUID: guid }, local, fieldRules, () => [
+  await overwriteRow(row, { rowAsRead: local, newRow: { ...record, GUID: guid } }, () => [
     ...moveRangesToNewCodeStatements(local, record),
     saveMetadataStatement(BASE_VERSION_TYPE, guid, knownServerVersion),
     saveMetadataStatement(UNCONFIRMED_SAVES_TYPE, guid, [...unconfirmedSaves, nextSave]),
@@ -161,8 +175,15 @@ async function mergeAndStore(
   const hasChanges = changedFieldNames(record, knownServerVersion).length > 0
   const needsSave = !readOnlyReason && (hasChanges || (await needsKeysFromServer(row)))
   reportCodeChange(local, record)
-  const state = needsSave ? 'needsSave' : 'unchanged'
-  return { row, existing, record, state, hasAsked, readOnlyReason, fieldRules }
+  return hasAsked ? 'userHasDecided' : { row, existing, record, state: needsSave ? 'needsSave' : 'unchanged' }
+}
+
+/**
+ * Reloads the list of points if the code of a point has changed. The save can take long, and a list with the old code
+ * would open or delete the other point with this code.
+ */
+function reportCodeChange(before: Row, after: Row): void {
+  if (before.UNIFIEDCODE !== after.UNIFIEDCODE) bus.emit('localCodeChanged')
 }
 
 /**
@@ -179,35 +200,64 @@ async function needsKeysFromServer({ uploadTable, guid, wasOnServer }: RowToUplo
  * Stores on the phone that the record is on the server. `saved`: the result of the save. `undefined`: there was nothing
  * to save. Returns the `GUID` of the row.
  */
-async function storeResult(
-  { row, record, state, readOnlyReason, fieldRules }: PreparedRecord,
-  saved: SavedRecord | undefined,
-): Promise<string> {
-  const { uploadTable, guid } = row
+async function storeResult(prepared: PreparedRecord, saved: SavedRecord | undefined): Promise<string> {
+  const { row, record } = prepared
+  const { uploadTable, guid, readOnlyReason, author } = row
   /** The row as it is on the phone now, except for what the user has typed during the save. */
   const storedRow = { ...record, GUID: guid }
   const newRow = saved?.row ?? storedRow
-  const newGuid: string = newRow.GUID
-  // If an earlier upload has saved the record but got no response, there are no new keys. The row still counts as
-  // uploaded (`findUploadedRecords`).
-  const savedKeys =
-    saved?.keys ?? (await readMetadata<string[]>(SAVED_KEYS_TYPE, guid)) ?? (state === 'alreadySaved' ? [] : undefined)
-  const outdatedTypes = [BASE_VERSION_TYPE, UNCONFIRMED_SAVES_TYPE, SAVED_KEYS_TYPE, AUTHOR_ROW_TYPE, FAILURE_ROW_TYPE]
-  await overwriteRow(uploadTable.table, newRow, storedRow, fieldRules, (isChanged) => [
-    deleteMetadataStatement(guid, ...outdatedTypes),
-    ...(newGuid === guid ? [] : [saveMetadataStatement(NEW_KEY_TYPE, guid, newGuid), moveFilesToNewKeysStatement]),
-    saveMetadataStatement(BASE_VERSION_TYPE, newGuid, withoutPhoneColumns(newRow)),
-    ...(savedKeys ? [saveMetadataStatement(SAVED_KEYS_TYPE, newGuid, savedKeys)] : []),
-    ...(uploadTable.recordKeyForFiles ? [saveMetadataStatement(FILES_PENDING_TYPE, newGuid, true)] : []),
-    markDownloadedStatement(uploadTable.table, newGuid),
-    ...(isChanged ? [noteAuthorStatement(newGuid)] : []),
-    // Set the status after `markDownloadedStatement`. If the user has changed the row during the upload, this update
-    // has to mark the row as changed again: otherwise the next upload leaves out the change.
-    ...uploadStatusStatements(uploadTable, newRow, isChanged ? '3' : '2'),
+  const savedKeys = saved?.keys ?? (await findEarlierSavedKeys(prepared))
+  await overwriteRow(row, { rowAsRead: storedRow, newRow }, (isChanged) => [
+    ...replaceMetadataStatements(row, newRow, savedKeys),
+    ...markUploadedStatements(uploadTable, newRow, isChanged),
   ])
-  const remainingWork = readOnlyReason ? undefined : uploadTable.remainingWork?.(newRow, row.author)
+  const remainingWork = readOnlyReason ? undefined : uploadTable.remainingWork?.(newRow, author)
   if (remainingWork) row.addNotice(remainingWork)
-  return newGuid
+  return newRow.GUID
+}
+
+/** Returns the keys that an earlier save of the record has returned. `undefined`: there was no such save. */
+async function findEarlierSavedKeys({ row, state }: PreparedRecord): Promise<string[] | undefined> {
+  const savedKeys = await readMetadata<string[]>(SAVED_KEYS_TYPE, row.guid)
+  // The response with the keys was lost. The empty list shows that the row was uploaded (`findUploadedRecords`).
+  if (!savedKeys && state === 'alreadySaved') return []
+  return savedKeys
+}
+
+/** Metadata that is outdated as soon as the server has saved the record. */
+const OUTDATED_AFTER_SAVE = [
+  BASE_VERSION_TYPE,
+  UNCONFIRMED_SAVES_TYPE,
+  SAVED_KEYS_TYPE,
+  AUTHOR_ROW_TYPE,
+  FAILURE_ROW_TYPE,
+]
+/** Returns statements that replace the metadata of a row after the save of its record. `newRow` can have a new `GUID`. */
+function replaceMetadataStatements(
+  { uploadTable, guid }: RowToUpload,
+  newRow: Row,
+  savedKeys: string[] | undefined,
+): Statement[] {
+  const newGuid: string = newRow.GUID
+  // Delete first: without a new `GUID`, the new metadata replaces some of the same types.
+  const statements = [deleteMetadataStatement(guid, ...OUTDATED_AFTER_SAVE)]
+  if (newGuid !== guid) statements.push(saveMetadataStatement(NEW_KEY_TYPE, guid, newGuid), moveFilesToNewKeysStatement)
+  statements.push(saveMetadataStatement(BASE_VERSION_TYPE, newGuid, withoutPhoneColumns(newRow)))
+  if (savedKeys) statements.push(saveMetadataStatement(SAVED_KEYS_TYPE, newGuid, savedKeys))
+  if (uploadTable.recordKeyForFiles) statements.push(saveMetadataStatement(FILES_PENDING_TYPE, newGuid, true))
+  return statements
+}
+
+/**
+ * Returns statements that mark a row as uploaded. `isChanged`: the user has changed the row during the upload, so it is
+ * pending again.
+ */
+function markUploadedStatements(uploadTable: UploadTable, row: Row, isChanged: boolean): Statement[] {
+  const markDownloaded = markDownloadedStatement(uploadTable.table, row.GUID)
+  if (!isChanged) return [markDownloaded, ...uploadStatusStatements(uploadTable, row, '2')]
+  // The status has to come last: this update marks the row as changed again. Otherwise the next upload leaves out the
+  // change.
+  return [markDownloaded, noteAuthorStatement(row.GUID), ...uploadStatusStatements(uploadTable, row, '3')]
 }
 
 // ---- Files
@@ -216,20 +266,14 @@ async function storeResult(
  * the server.
  */
 async function prepareUploadOfFiles(row: RowToUpload): Promise<void> {
-  const { uploadTable, wasOnServer } = row
+  const { uploadTable, guid, wasOnServer } = row
   const readOnlyReason = await uploadTable.checkBeforeUpload?.(row)
   if (readOnlyReason) throw new UploadError(readOnlyReason)
-  if (uploadTable.savesSeveralRecords && wasOnServer) await fetchKeysForFiles(row)
-}
-/**
- * Saves the server version again, without a change, if the phone doesn't know yet which records get the files. Also
- * notes that files are pending.
- */
-async function fetchKeysForFiles(row: RowToUpload): Promise<void> {
-  const { uploadTable, guid } = row
+  if (!uploadTable.savesSeveralRecords || !wasOnServer) return
   const statements = [saveMetadataStatement(FILES_PENDING_TYPE, guid, true)]
   if (await needsKeysFromServer(row)) {
-    // The record was on the server before. So if the search doesn't find it, it throws an error.
+    // Save the server version again, without a change: the response contains the keys. The record was on the server
+    // before. So if the search doesn't find it, it throws an error.
     const existing = (await uploadTable.findOnServer(row)) as ServerRecord
     const { keys } = await uploadTable.saveOnServer(existing.serverVersion, row, existing)
     statements.push(saveMetadataStatement(SAVED_KEYS_TYPE, guid, keys))
@@ -270,20 +314,20 @@ function withoutPhoneColumns(row: Row): Row {
 }
 
 /**
- * Overwrites a local row with `record`. `rowAsRead`: the row as the upload has read it. Changes that the user has made
+ * Overwrites a local row with `newRow`. `rowAsRead`: the row as the upload has read it. Changes that the user has made
  * since then (`isChanged`) are kept, and sent with the next upload. `moreStatements` returns statements that run in the
  * same transaction.
  */
 const overwriteRow = (
-  table: string,
-  record: Row,
-  rowAsRead: Row,
-  fieldGroups: FieldGroups,
+  { uploadTable: { table }, fieldRules }: CheckedRow,
+  { rowAsRead, newRow }: { rowAsRead: Row; newRow: Row },
   moreStatements: (isChanged: boolean) => Statement[],
 ) =>
   runInWriteQueue(async () => {
     const current = await readRow(table, rowAsRead.GUID)
     const isChanged = changedFieldNames(current, replaceNulls(rowAsRead)).length > 0
-    const merged = isChanged ? { ...mergeForSave(current, rowAsRead, record, fieldGroups), GUID: record.GUID } : record
-    await runStatementsOrThrow(...overwriteStatements(table, merged, current), ...moreStatements(isChanged))
+    const rowToStore = isChanged
+      ? { ...mergeForSave(current, rowAsRead, newRow, fieldRules), GUID: newRow.GUID }
+      : newRow
+    await runStatementsOrThrow(...overwriteStatements(table, rowToStore, current), ...moreStatements(isChanged))
   })
