@@ -1,8 +1,22 @@
-/* Uploads surveys of all hazard kinds, with their files. */
+/*
+ * Uploads surveys of all hazard kinds, with their files.
+ *
+ * The data source (`SJLY`) of a survey decides which key the server needs:
+ *
+ * | `SJLY`                                 | family    | key to read the survey                | key to save it |
+ * | -------------------------------------- | --------- | ------------------------------------- | -------------- |
+ * | '3': survey project, also a new point  | 'project' | `F_DCXMID`, or `SJLYID` if empty      | the same       |
+ * | '1': quick report (速报); '2': patrol  | 'history' | `SJLYID`: key of the report or patrol | `GUID`         |
+ * | all others                             | 'base'    | `UNIFIEDCODE`: code of the point      | the same       |
+ *
+ * The user can change the code of a point on the phone. Until the upload, the server knows the point by the code in the
+ * base version.
+ */
 import { toColumnText } from '@/common/script/db/db'
 import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
 import { regionCodeApi } from '@/common/script/regionCodeApi'
 import { session } from '@/common/script/session'
+import type { Survey } from '@/core/records'
 import type { Statement } from '@/platform/types'
 import { isEditable, NOT_EDITABLE_MESSAGE } from '@/common/hazard/approval'
 import { hazardToken } from '@/common/script/hazardToken'
@@ -11,7 +25,14 @@ import { surveyFormName } from '../../review/patrolForm'
 import { recordToSave } from '../../survey/recordToSave'
 import { surveyDraftKeys } from '../../survey/surveyRecords'
 import { hazardKinds, type HazardKind } from '../../kinds'
-import { checkCode, recordFamilyOf, serverKeyOf, readSurveyFromServer, saveSurveyOnServer } from '../../records'
+import {
+  checkCode,
+  recordFamilyOf,
+  serverKeyOf,
+  readSurveyFromServer,
+  saveSurveyOnServer,
+  type RecordSource,
+} from '../../records'
 import { findNextFreeSerial, padSerial } from '../../unifiedCode'
 import { runStatementsOrThrow, readRowsOrThrow } from '../rowMetadata'
 import { findNewPointOnServer } from '../samePoint'
@@ -24,8 +45,8 @@ import {
   throwIfUnsavedInput,
   UploadError,
   WaitingError,
+  type Author,
   type PendingRow,
-  type ServerRecord,
   type UploadTable,
 } from '../uploadTable'
 
@@ -94,28 +115,41 @@ async function changeCode(kind: HazardKind, oldCode: string, newCode: string): P
  * offline.
  */
 const PROJECT_SOURCE = '3'
-/** Returns the data source that the survey has on the server. */
-const sourceOf = ({ local, wasOnServer }: PendingRow) => (wasOnServer ? toColumnText(local.SJLY) : PROJECT_SOURCE)
 
-/** Reads the survey that the row belongs to. `key`: key of the survey on the server. */
-async function readServerVersion(kind: HazardKind, row: PendingRow, key: string): Promise<ServerRecord> {
-  const { local, baseVersion } = row
-  const sjly = sourceOf(row)
-  // Read the survey of a quick report (速报) or a patrol by the key of that report or patrol. Only the save uses the
-  // survey's own key.
-  const sjlyid = recordFamilyOf(sjly) === 'history' ? toColumnText((baseVersion ?? local).SJLYID || key) : key
-  const UNIFIEDCODE = baseVersion?.UNIFIEDCODE || local.UNIFIEDCODE
-  const onServer = await readSurveyFromServer(kind, { sjly, sjlyid, UNIFIEDCODE })
+/** How the server knows a survey that the phone has downloaded or uploaded. */
+interface KnownSurvey {
+  /** Data source, key and code with which the server returns the survey. */
+  source: Required<RecordSource>
+  /** Key with which the server saves the survey. */
+  key: string
+}
+function knownSurveyOf({ local, baseVersion }: PendingRow): KnownSurvey {
+  // The user may have changed the code on the phone since. The server still has the code and the keys of the base
+  // version.
+  const known = baseVersion ?? local
+  const key = serverKeyOf(known)
+  const sjly = toColumnText(local.SJLY)
+  const sjlyid = recordFamilyOf(sjly) === 'history' ? toColumnText(known.SJLYID || key) : key
+  return { source: { sjly, sjlyid, UNIFIEDCODE: known.UNIFIEDCODE || local.UNIFIEDCODE }, key }
+}
+
+/** Reads the server version of a survey. Throws an `UploadError` if there is none. */
+async function readServerVersion(kind: HazardKind, source: RecordSource): Promise<Survey> {
+  const onServer = await readSurveyFromServer(kind, source)
   if (!onServer) throw noResponseError()
   if (onServer.refused) throw new UploadError(onServer.refused)
   if (!onServer.record) throw new UploadError(DELETED_ON_SERVER_MESSAGE)
   // The phone always fills both county fields, but the server may leave the second field empty. Fill it here, too, so
   // that it does not count as a difference.
   const { COUNTY, COUNTYCODE } = onServer.record
-  return {
-    key,
-    serverVersion: { ...onServer.record, ...(COUNTY && COUNTY !== COUNTYCODE && { COUNTYCODE: COUNTY }) },
-  }
+  return { ...onServer.record, ...(COUNTY && COUNTY !== COUNTYCODE && { COUNTYCODE: COUNTY }) }
+}
+
+/** Returns a new point as it is sent to the server. */
+function newPointToSend(record: Survey, author: Author | undefined): Survey {
+  const body = recordToSave(record, { sjly: PROJECT_SOURCE })
+  if (author) body.CREATEUSER ||= author.name
+  return body
 }
 
 const uploadTableOf = (kind: HazardKind): UploadTable => ({
@@ -127,22 +161,25 @@ const uploadTableOf = (kind: HazardKind): UploadTable => ({
   recordKeyForFiles: serverKeyOf,
   savesSeveralRecords: true,
 
-  async checkBeforeUpload({ local, baseVersion, wasOnServer }) {
-    if (!wasOnServer) return undefined
-    const listed = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(
-      hazardToken(),
-      baseVersion?.UNIFIEDCODE || local.UNIFIEDCODE,
-    )
+  async checkBeforeUpload(row) {
+    if (!row.wasOnServer) return undefined
+    const { source } = knownSurveyOf(row)
+    const listed = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), source.UNIFIEDCODE)
     if (!listed) throw noResponseError()
     return isEditable(listed.Result?.resultdata ?? {}) ? undefined : NOT_EDITABLE_MESSAGE + deletionHint()
   },
 
   async findOnServer(row) {
-    const { local, baseVersion, wasOnServer } = row
+    const { local, wasOnServer } = row
     if (!local.UNIFIEDCODE) throw new UploadError('没有统一编号，请补充后再上传')
-    if (wasOnServer) return readServerVersion(kind, row, serverKeyOf(baseVersion ?? local))
+    if (wasOnServer) {
+      const { source, key } = knownSurveyOf(row)
+      return { key, serverVersion: await readServerVersion(kind, source) }
+    }
     const found = await findNewPointOnServer(kind, local)
-    return typeof found === 'object' ? readServerVersion(kind, row, found.key) : found
+    if (typeof found !== 'object') return found
+    const { key } = found
+    return { key, serverVersion: await readServerVersion(kind, { sjly: PROJECT_SOURCE, sjlyid: key }) }
   },
 
   async renumber(row) {
@@ -157,12 +194,10 @@ const uploadTableOf = (kind: HazardKind): UploadTable => ({
     return { ...local, UNIFIEDCODE: newCode }
   },
 
-  async saveOnServer(record, row, existing) {
-    const { local, wasOnServer, author } = row
-    const sjly = sourceOf(row)
+  async saveOnServer(record, { local, wasOnServer, author }, existing) {
+    const sjly = wasOnServer ? toColumnText(local.SJLY) : PROJECT_SOURCE
+    const body = wasOnServer ? record : newPointToSend(record, author)
     const family = recordFamilyOf(sjly)
-    const body = wasOnServer ? record : recordToSave(record, { sjly })
-    if (!wasOnServer && author) body.CREATEUSER ||= author.name
     const serverCode = toColumnText(existing?.serverVersion.UNIFIEDCODE ?? '')
     const sent = await saveSurveyOnServer(kind, family, existing?.key ?? '', body, serverCode)
     if (!sent.ok)
@@ -170,10 +205,11 @@ const uploadTableOf = (kind: HazardKind): UploadTable => ({
     const { keys } = sent
     // Stop if the response contains no key, because the photos need it. The next upload looks for the record again.
     if (!keys[0]) throw noResponseError()
-    const source = family === 'project' && { SJLYID: keys[0] }
-    // The row keeps its local GUID, which its files on the phone refer to. `SJLYID` holds the key of the survey in its
-    // project.
-    return { keys, row: { ...body, SJLY: sjly, ...source, GUID: local.GUID } }
+    // The row keeps its local GUID, which its files on the phone refer to. So the key of a survey in a project is stored
+    // in `SJLYID`.
+    const row: Survey = { ...body, SJLY: sjly, GUID: local.GUID }
+    if (family === 'project') row.SJLYID = keys[0]
+    return { keys, row }
   },
 })
 
