@@ -1,4 +1,17 @@
-/* Deletes hazard points, tasks and checks from the phone, also with pending changes: the pages warn the user first. */
+/*
+ * Deletes hazard points, tasks and checks from the phone, also with pending changes: the pages warn the user first.
+ *
+ * | what is deleted with it | how it is found                                     |
+ * | ----------------------- | --------------------------------------------------- |
+ * | survey of a point       | code of the point; without a code, key of the point |
+ * | ranges of a point       | code of the point                                   |
+ * | patrol of a task        | key of the task                                     |
+ * | files and metadata      | key of the survey, task, patrol or check            |
+ *
+ * Drafts and other unsaved input are deleted only in two cases:
+ * - with a point that was never sent to the server (`findNeverSentPoint`)
+ * - with a task whose patrol has a pending upload
+ */
 import { isEditable } from '@/common/hazard/approval'
 import { toColumnText } from '@/common/script/db/db'
 import { session } from '@/common/script/session'
@@ -17,6 +30,7 @@ import { surveyDraftKeys } from './survey/surveyRecords'
 const POINTS = 'tbl_hazardbasicinfo_history'
 const TASKS = 'tbl_task_assignment'
 const PATROLS = 'tbl_xc_record'
+const RANGES = 'tbl_spatialinfo_history'
 
 const deleteStatement = (table: string, column: string, value: unknown): Statement => ({
   sql: `delete from ${table} where ${column} = ?`,
@@ -58,30 +72,32 @@ export async function confirmEditing(page: Pick<Page, 'dialog'>, point: HazardPo
  * deleted.
  */
 export async function deleteLocalPoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: HazardPoint): Promise<boolean> {
-  // The unified code connects a point with its survey and its ranges. If a point has no code, its survey has the same
-  // key as the point.
+  const surveyTable = kindByName(DISASTERTYPE)?.localTable
+  // The code connects a point with its survey. Without a code, both have the same key.
   const [column, value] = UNIFIEDCODE ? ['UNIFIEDCODE', UNIFIEDCODE] : ['GUID', GUID]
-  const table = kindByName(DISASTERTYPE)?.localTable
-  const keys = table ? await keysOf(table, column, value) : []
-  if (!keys) return false
-  const newPoint = await findNewPoint(UNIFIEDCODE)
-  const mayBeOnServer = !newPoint || (await readSentVersions(newPoint)).length > 0
-  if (UNIFIEDCODE && mayBeOnServer) await rememberCode(UNIFIEDCODE)
-  const done = await deleteWithFiles(keys, [
-    deleteStatement(POINTS, column, value),
-    ...(UNIFIEDCODE ? [deleteStatement('tbl_spatialinfo_history', 'SUBCODE', UNIFIEDCODE)] : []),
-    ...(table ? [deleteStatement(table, column, value)] : []),
-  ])
-  if (done && !mayBeOnServer) await deleteUnsavedInput(newPoint)
+  const surveyKeys = surveyTable ? await keysOf(surveyTable, column, value) : []
+  if (!surveyKeys) return false
+  const neverSentPoint = await findNeverSentPoint(UNIFIEDCODE)
+  if (UNIFIEDCODE && !neverSentPoint) await rememberCode(UNIFIEDCODE)
+  const statements = [deleteStatement(POINTS, column, value)]
+  if (UNIFIEDCODE) statements.push(deleteStatement(RANGES, 'SUBCODE', UNIFIEDCODE))
+  if (surveyTable) statements.push(deleteStatement(surveyTable, column, value))
+  const done = await deleteWithFiles(surveyKeys, statements)
+  if (done && neverSentPoint) await deleteUnsavedInput(neverSentPoint)
   return done
 }
+/** Returns the survey of the point with this code if the server can't have the point, because it was never sent. */
+async function findNeverSentPoint(code: string): Promise<Survey | undefined> {
+  const newPoint = await findNewPoint(code)
+  return newPoint && !(await readSentVersions(newPoint)).length ? newPoint : undefined
+}
 /**
- * Deletes the unsaved input and ranges of a new point. Otherwise the next new point, which can get the same code, would
- * be offered this input.
+ * Deletes the unsaved input and ranges of a point that was never sent. Its code is free again: the next new point can
+ * get the code, and would be offered this input.
  */
-async function deleteUnsavedInput(newPoint: Survey): Promise<void> {
-  const drafts = await findPageDrafts(surveyDraftKeys(newPoint, {})[0]!)
-  const ranges = await findUnsavedRanges(newPoint, session.userId())
+async function deleteUnsavedInput(neverSentPoint: Survey): Promise<void> {
+  const drafts = await findPageDrafts(surveyDraftKeys(neverSentPoint, {})[0]!)
+  const ranges = await findUnsavedRanges(neverSentPoint, session.userId())
   await Promise.all([...drafts.map(deleteStoredDraft), ...ranges.map((key) => kept.remove(key))])
 }
 
@@ -100,18 +116,17 @@ export async function deleteLocalCopyUnlessPending(point: HazardPoint): Promise<
 }
 
 /** Deletes a task from the phone, with its patrol. Returns whether that worked. */
-export async function deleteLocalTask(GUID: string): Promise<boolean> {
-  const patrolKeys = await keysOf(PATROLS, 'TASKGUID', GUID)
+export async function deleteLocalTask(taskKey: string): Promise<boolean> {
+  const patrolKeys = await keysOf(PATROLS, 'TASKGUID', taskKey)
   if (!patrolKeys) return false
   const { hasPendingUpload } = await import('./offline/pendingUploads')
-  const isPatrolPending = await hasPendingUpload(PATROLS, GUID)
+  const isPatrolPending = await hasPendingUpload(PATROLS, taskKey)
   const done = await deleteWithFiles(
-    [GUID, ...patrolKeys],
-    [deleteStatement(TASKS, 'GUID', GUID), deleteStatement(PATROLS, 'TASKGUID', GUID)],
+    [taskKey, ...patrolKeys],
+    [deleteStatement(TASKS, 'GUID', taskKey), deleteStatement(PATROLS, 'TASKGUID', taskKey)],
   )
-  // If the patrol was not uploaded yet, also delete all its drafts. After an upload, keep them: the user still has to
-  // complete and send the declaration.
-  if (done && isPatrolPending) await Promise.all((await findDraftsByPrefix(GUID)).map(deleteStoredDraft))
+  // After the upload of the patrol, keep its drafts: the user still has to complete and send the declaration.
+  if (done && isPatrolPending) await Promise.all((await findDraftsByPrefix(taskKey)).map(deleteStoredDraft))
   return done
 }
 
