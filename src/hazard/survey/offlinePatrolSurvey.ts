@@ -1,11 +1,15 @@
 /*
  * The form of a survey. Within a patrol, the user can also fill in the survey of an existing point offline. This survey
  * belongs to the declaration of the patrol, and a declaration can only be saved online. Until then, the phone stores the
- * user's input as a draft for the declaration. The phone stores the photos under a separate key, which the draft
- * contains.
+ * user's input as a draft for the declaration, and the form shows this draft together with the local copy of the survey.
+ * What the form shows decides where its input belongs (`ShownSurvey`):
  *
- * The form shows the local copy of the survey together with the draft. The local copy itself stays unchanged, unless
- * the phone has no room for the draft.
+ * | shown                | `saveForPatrol` saves in | `moveToDeclaration`, when online again           |
+ * | -------------------- | ------------------------ | ------------------------------------------------ |
+ * | 'ownRecord'          | the record itself        | does nothing                                     |
+ * | 'temporaryCopy'      | the draft                | switches to the server's store, with the input   |
+ * | 'localCopy'          | the draft                | moves the input to the draft, creates a new form |
+ * | 'localCopyWithDraft' | the draft                | moves the input to the draft, creates a new form |
  */
 import { session } from '@/common/script/session'
 import { moveLocalMedia } from '@/components/m-video/localMedia'
@@ -17,40 +21,59 @@ import type { FormTable } from '@/record/form/table'
 import { useRecordForm, type RecordForm } from '@/record/form/useRecordForm'
 import type { SurveyStores } from './surveyStores'
 
+/** What the form shows. */
+type ShownSurvey =
+  /** The record that the form saves: a new point, a survey outside a patrol, or a survey that was read online. */
+  | 'ownRecord'
+  /** The local copy of a survey that was opened online, until the server responds again. Nothing was saved offline. */
+  | 'temporaryCopy'
+  /** The local copy of a survey that was opened offline, without input from a draft for the declaration. */
+  | 'localCopy'
+  /** The local copy together with the input from the draft for the declaration. */
+  | 'localCopyWithDraft'
+
 interface Settings {
   page: Page
   table: FormTable
   stores: SurveyStores
   /** "browse": read-only. */
   mode: () => string
-  /** Key under which the phone stores the photos; '' for a survey outside a patrol. */
+  /** Key under which the phone stores the photos of the draft for the declaration; '' for a survey outside a patrol. */
   photoKey: string
   /** Asks the host page to create the form again. */
   recreate: () => void
 }
 export function useSurveyForm({ page, table, stores, mode, photoKey, recreate }: Settings) {
-  /** Whether the form was opened offline, or edits a record that is always saved on the phone. */
-  const openedOnPhone = stores.isAlwaysOnPhone || session.mode === 'offline'
-  /** Within a patrol, the server's store is that of the declaration's survey. */
-  const declarationStore = stores.createServerStore
+  /** Whether the form began with the server's store. */
+  const wasOpenedOnServer = !stores.isAlwaysOnPhone && session.mode !== 'offline'
   const form: RecordForm = useRecordForm(table, storeWithDraft, {
     isOnline: () => session.mode === 'online',
     mode,
     draftKeys: () => stores.draftKeysOf(form.opened.value),
-    onPhoneFilesChanged: () => void addToDraft(),
+    onPhoneFilesChanged: () => void addToDeclarationDraft(),
   })
 
+  function shownSurvey(): ShownSurvey {
+    const { isNew, staysOnPhone } = form.opened.value
+    if (!photoKey || isNew || !form.onPhone()) return 'ownRecord'
+    if (staysOnPhone) return 'localCopyWithDraft'
+    return wasOpenedOnServer ? 'temporaryCopy' : 'localCopy'
+  }
+
+  // ---- the draft for the declaration. The form's own draft is a different one, with input that was not saved offline.
+  /** Within a patrol, the server's store is that of the declaration's survey. Its draft key is that of this draft. */
+  const declarationStore = stores.createServerStore
   /**
    * Returns the store for online or offline work. `useRecordForm` calls this before `form` exists, so only `open` may use
    * the form.
    */
   function storeWithDraft(online: boolean): FormStore {
     const store = stores.storeFor(online)
-    return store.onPhone ? { ...store, open: async (id) => withDraft(await store.open(id)) } : store
+    return store.onPhone ? { ...store, open: async (id) => withDeclarationDraft(await store.open(id)) } : store
   }
-  /** Adds the input of the draft for the declaration to a local copy that was just read. */
-  async function withDraft(found?: OpenedForm): Promise<OpenedForm | undefined> {
-    if (!found?.record || !isPatrolledPoint(found)) return found
+  /** Adds the input of the draft to the local copy of a patrolled point that was just read. */
+  async function withDeclarationDraft(found?: OpenedForm): Promise<OpenedForm | undefined> {
+    if (!found?.record || !photoKey || found.isNew) return found
     // Don't apply the drafts again if the form was already open when the network was lost: the form already shows
     // their input.
     const isOpen = form.state.value === 'ready'
@@ -58,24 +81,12 @@ export function useSurveyForm({ page, table, stores, mode, photoKey, recreate }:
     const record = Object.assign({ ...found.record }, ...drafts.map(({ fields }) => fields))
     return { ...found, key: photoKey, record, staysOnPhone: drafts.length > 0 }
   }
-
-  /** Whether the survey describes a point that a patrol inspects, and not a new point or a point outside a patrol. */
-  function isPatrolledPoint({ isNew }: OpenedForm): boolean {
-    return !!photoKey && !isNew
-  }
   /**
-   * Where the input in the form belongs now. 'ownRecord': to the record that the form saves. 'declaration': to the
-   * declaration of the patrol, because the form shows the local copy of the patrolled point.
+   * Adds input and the current photos to the draft, unless they belong to the record itself. `isSaved`: the input counts
+   * as saved offline. Returns `false` if nothing was added: the phone may have no room for the draft.
    */
-  function inputBelongsTo(): 'ownRecord' | 'declaration' {
-    return form.onPhone() && isPatrolledPoint(form.opened.value) ? 'declaration' : 'ownRecord'
-  }
-  /**
-   * Adds input and the current photos to the draft for the declaration, if the input belongs there. `isSaved`: the input
-   * counts as saved offline. Returns `false` if nothing was added: the phone may have no room for the draft.
-   */
-  async function addToDraft(input: DraftInput = { fields: {} }, isSaved = false): Promise<boolean> {
-    if (inputBelongsTo() === 'ownRecord') return false
+  async function addToDeclarationDraft(input: DraftInput = { fields: {} }, isSaved = false): Promise<boolean> {
+    if (shownSurvey() === 'ownRecord') return false
     return !!(await form.addToDraftOf(declarationStore(), input, isSaved))
   }
 
@@ -86,15 +97,15 @@ export function useSurveyForm({ page, table, stores, mode, photoKey, recreate }:
       form.Savedata((own) => ({
         ...own,
         async save(record, saving) {
-          if (inputBelongsTo() === 'ownRecord') return own.save(record, saving)
-          const isInDraft = await addToDraft(form.unsavedInput(), true)
+          if (shownSurvey() === 'ownRecord') return own.save(record, saving)
+          const isInDraft = await addToDeclarationDraft(form.unsavedInput(), true)
           if (!isInDraft) {
             // The phone has no room for the draft: save the survey in the local copy.
             await moveLocalMedia(photoKey, String(record.GUID))
             return own.save(record, saving)
           }
-          // Only that draft has the input now. If the page stays open and the user goes online, the form must not replace
-          // the draft.
+          // The form now shows a 'localCopyWithDraft', and only that draft has the input. If the page stays open and the
+          // user goes online, the form keeps the phone's store (`storeSwitch.ts`), so that it does not replace the draft.
           saving.opened.staysOnPhone = true
           return { ok: true, keys: [] }
         },
@@ -105,23 +116,23 @@ export function useSurveyForm({ page, table, stores, mode, photoKey, recreate }:
      */
     async moveToDeclaration(): Promise<void> {
       // A closed page can't create the form again.
-      if (!page.ref.alive || inputBelongsTo() === 'ownRecord') return
-      // The form was opened online, but could not read the survey again when the session went online.
-      const wasOpenedOnServer = !openedOnPhone && !form.opened.value.staysOnPhone
-      if (wasOpenedOnServer) return form.switchStore(true)
+      if (!page.ref.alive) return
+      const shown = shownSurvey()
+      if (shown === 'ownRecord') return
+      // The form could not read the survey again when the session went online.
+      if (shown === 'temporaryCopy') return form.switchStore(true)
       await form.waitForPendingWork()
-      if (!(await addToDraft(form.unsavedInput()))) return
+      if (!(await addToDeclarationDraft(form.unsavedInput()))) return
       await form.finishDraft()
       skipRestoreQuestion(page.ref)
       recreate()
     },
     async discardInput(how?: { withDeferredSave: boolean }): Promise<void> {
       await form.discardInput(how)
-      const showsInputOfDraft = inputBelongsTo() === 'declaration' && form.opened.value.staysOnPhone
-      if (showsInputOfDraft) await form.discardDraftsOf(declarationStore())
+      if (shownSurvey() === 'localCopyWithDraft') await form.discardDraftsOf(declarationStore())
       // Update the draft for the declaration. If that draft contained only the photos that are discarded now, the draft
       // is deleted.
-      await addToDraft()
+      await addToDeclarationDraft()
     },
   }
 }
