@@ -1,4 +1,16 @@
-/* The two stores of a survey form. The form changes to the other store when the session goes online or offline. */
+/*
+ * The two stores of a survey form. The form asks for a new store when it opens, and each time it changes between online
+ * and offline work. Each store keeps the source and the target that `SurveyIdentity` returned when it was created:
+ *
+ * | form                             | reads online (source)     | saves online (target)                |
+ * | -------------------------------- | ------------------------- | ------------------------------------ |
+ * | separate page                    | the record in the query   | the same record, or one in a project |
+ * | in a host page outside a patrol  | the record in the props   | the same record                      |
+ * | in a patrol, declaration unsaved | the survey of the point   | a new record for the declaration     |
+ * | in a patrol, declaration saved   | the declaration's record  | the same record                      |
+ *
+ * Offline, all of them read and save the local copy: the phone has one survey for each point. A new survey has no source.
+ */
 import { session } from '@/common/script/session'
 import type { Page } from '@/platform/types'
 import { pointKey } from '@/record/form/runningSaves'
@@ -10,7 +22,13 @@ import type { RecordSource } from '../records'
 import { createPhoneSurveyStore } from './phoneSurveyStore'
 import type { HostKeys } from './recordToSave'
 import { createServerSurveyStore } from './serverSurveyStore'
-import { sourceAndTargetForEmbedded, sourceAndTargetForPage, surveyDraftKeys, type HostSettings } from './surveyRecords'
+import {
+  sourceAndTargetForEmbedded,
+  sourceAndTargetForPage,
+  surveyDraftKeys,
+  type HostSettings,
+  type SurveySourceAndTarget,
+} from './surveyRecords'
 import type { SurveyFormTable } from './table'
 
 export interface SurveyFormProps extends HostSettings, HostKeys {
@@ -39,37 +57,50 @@ function phoneMessages(isNew: boolean): SaveMessages {
   return { again: BUSY_MESSAGE, done, failed, failedAt: 'centre', leaveAfter: 1000, event: 'disasterAddSuccess' }
 }
 
+/** Identifies the survey that the form reads and saves. Only a save on the server changes it. */
+interface SurveyIdentity {
+  sourceAndTarget(online: boolean): SurveySourceAndTarget
+  /** Called after the first save of a new survey on the server. */
+  onCreated?(created: RecordSource): void
+  /** Called after each save on the server. */
+  onSaved?(): void
+}
+/** For a separate page: the page query identifies the survey. */
+function identityFromQuery({ query }: Page): SurveyIdentity {
+  let current = query
+  return {
+    sourceAndTarget: (online) => sourceAndTargetForPage(current, online),
+    // The form may stay open, and then continue offline with the created survey.
+    onCreated(created) {
+      current = { ...current, ...created }
+    },
+  }
+}
+/** For a form within a host page: its props identify the survey. */
+function identityFromHost(props: HostSettings): SurveyIdentity {
+  // The host page saves the declaration before this form, and passes its key at once. But until this form is saved, too,
+  // it still shows the survey that it was opened with.
+  let current = { ...props }
+  return {
+    sourceAndTarget: (online) => sourceAndTargetForEmbedded(current, online),
+    onSaved() {
+      current = { ...props }
+    },
+  }
+}
+
 export type SurveyStores = ReturnType<typeof createSurveyStores>
 /** Creates the functions that return the stores. */
 export function createSurveyStores(props: SurveyFormProps, page: Page) {
   const { formTable } = props
   /** The list of offline data opens this page with `loginStatus`, to show the local copy even when the app is online. */
   const isAlwaysOnPhone = props.onPhone || (!!props.isPage && !!page.query.loginStatus)
+  const identity = props.isPage ? identityFromQuery(page) : identityFromHost(props)
 
-  // ---- which survey the form shows
-  /** Identifies the survey of a separate page. */
-  let query = page.query
-  /** Call this after the first online save of a new survey: the form may stay open, and then continue offline. */
-  function rememberCreatedSurvey(created: RecordSource): void {
-    query = { ...query, ...created }
-  }
-  /** Identifies the survey of a form within a host page. */
-  let host: HostSettings = { ...props }
-  /**
-   * Call this after each save. The host page saves the declaration before this form, and passes its key at once. But
-   * until this form is saved, too, it still shows the survey that it was opened with.
-   */
-  function takeOverHostSettings(): void {
-    host = { ...props }
-  }
-  const sourceAndTargetFor = (online: boolean) =>
-    props.isPage ? sourceAndTargetForPage(query, online) : sourceAndTargetForEmbedded(host, online)
-
-  // ---- the stores
   /** Some host pages pass the keys as props, others return them from `keys`. The stores ignore all other props. */
   const readHostKeys = (): HostKeys => ({ ...props, ...props.keys?.() })
   function createServerStore(): FormStore {
-    const sourceAndTarget = sourceAndTargetFor(true)
+    const sourceAndTarget = identity.sourceAndTarget(true)
     const { source, target } = sourceAndTarget
     const store = createServerSurveyStore(formTable, sourceAndTarget, readHostKeys)
     return {
@@ -77,17 +108,17 @@ export function createSurveyStores(props: SurveyFormProps, page: Page) {
       async save(record, context) {
         const outcome = await store.save(record, context)
         if (outcome.ok && !source)
-          rememberCreatedSurvey({ ...target, sjlyid: outcome.keys[0], UNIFIEDCODE: record.UNIFIEDCODE })
+          identity.onCreated?.({ ...target, sjlyid: outcome.keys[0], UNIFIEDCODE: record.UNIFIEDCODE })
         return outcome
       },
       saveMessages: () => ({ again: BUSY_MESSAGE, ...formTable.saveMessages }),
-      onSaved: takeOverHostSettings,
+      onSaved: identity.onSaved,
     }
   }
   function createPhoneStore(): FormStore {
-    const store = createPhoneSurveyStore(formTable, sourceAndTargetFor(false))
+    const store = createPhoneSurveyStore(formTable, identity.sourceAndTarget(false))
     // A record that was opened online and is copied to the phone keeps its source on the server.
-    const { source, target } = sourceAndTargetFor(true)
+    const { source, target } = identity.sourceAndTarget(true)
     return {
       ...store,
       saveMessages: phoneMessages,
@@ -101,20 +132,19 @@ export function createSurveyStores(props: SurveyFormProps, page: Page) {
           },
     }
   }
-  const storeFor = (online: boolean): FormStore => ({
-    ...(online && !isAlwaysOnPhone ? createServerStore() : createPhoneStore()),
-    sharedKeys({ UNIFIEDCODE }) {
-      const code = UNIFIEDCODE || sourceAndTargetFor(online).source?.UNIFIEDCODE
-      return code ? [pointKey(code), `survey:${code}`] : []
-    },
-  })
   return {
     isAlwaysOnPhone,
-    storeFor,
     createServerStore,
+    storeFor: (online: boolean): FormStore => ({
+      ...(online && !isAlwaysOnPhone ? createServerStore() : createPhoneStore()),
+      sharedKeys({ UNIFIEDCODE }) {
+        const code = UNIFIEDCODE || identity.sourceAndTarget(online).source?.UNIFIEDCODE
+        return code ? [pointKey(code), `survey:${code}`] : []
+      },
+    }),
     /** Returns the draft keys of an existing survey. Returns none for other surveys: their store has the draft keys. */
     draftKeysOf({ record, onPhone }: OpenedForm): string[] {
-      const { source } = sourceAndTargetFor(!onPhone)
+      const { source } = identity.sourceAndTarget(!onPhone)
       return props.patrolDraftKey || !record || !source ? [] : surveyDraftKeys(record, source)
     },
   }
