@@ -1,7 +1,14 @@
 /*
- * Progress of a patrol: which of its parts the server has stored. It begins with the keys in the task list. While a
- * patrol is not completely saved, the phone keeps this progress, so that a retry continues from there even after the
- * app was closed.
+ * Progress of a patrol: which of its parts the server has stored. While a patrol is not completely saved, the phone
+ * keeps this progress, so that a retry continues from there even after the app was closed. Only this module changes it:
+ * - When the page opens: it begins with the keys in the task list. `restore` adds the progress of an earlier page, and
+ *   `switchToServerRecord` the keys of the record that the form has read.
+ * - During a save: `noteSentRecord` before a new point is sent, `updateProgress` after the server has stored a part, and
+ *   `wrapDeclarationForm` after its form has saved the declaration.
+ * - After the save: `remove` deletes it from the phone.
+ *
+ * A patrol has two declaration forms, for a change and for a write-off. Both save to the same declaration, so the
+ * progress contains which of them has saved last.
  */
 import { reactive } from 'vue'
 import type { Declaration, Patrol } from '@/core/records'
@@ -13,12 +20,16 @@ import type { StoredParts, SavableForm } from './savePatrol'
 
 interface PartsOnServer extends StoredParts {
   /** Key of the tab whose form has last saved the declaration. */
-  by: string
-  /** The user's input in the saved declaration. */
-  typed: Declaration
+  declarationTab: string
+  /** The user's input in the saved declaration, from both forms. */
+  declarationInput: Declaration
 }
-/** Phones have stored this progress, so the names of its fields can't change. */
-export interface PatrolProgress extends PartsOnServer {
+/** The progress as phones have stored it, so the names of its fields can't change. */
+export interface PatrolProgress extends StoredParts {
+  /** See `declarationTab`. */
+  by: string
+  /** See `declarationInput`. */
+  typed: Declaration
   /** Only for a new point: the patrol's record as the latest save has sent it, or was about to send it. */
   record?: Patrol
 }
@@ -31,9 +42,9 @@ const declarationTabOf = (result: unknown) =>
   ({ [POINT_CHANGED]: CHANGE_TAB, [POINT_WRITTEN_OFF]: WRITE_OFF_TAB })[String(result)] ?? ''
 /** Returns the parts that belong to this record. A record without a key is not on the server. */
 function partsOfRecord({ GUID, DECLAREGUID = '', ISYHDCHANGE }: Patrol): PartsOnServer {
-  const noParts = { XC_RECORDGUID: '', DECLAREGUID: '', ZhdGuid: '', by: '', typed: {} }
+  const noParts = { XC_RECORDGUID: '', DECLAREGUID: '', ZhdGuid: '', declarationTab: '', declarationInput: {} }
   if (!GUID) return noParts
-  return { ...noParts, XC_RECORDGUID: GUID, DECLAREGUID, by: declarationTabOf(ISYHDCHANGE) }
+  return { ...noParts, XC_RECORDGUID: GUID, DECLAREGUID, declarationTab: declarationTabOf(ISYHDCHANGE) }
 }
 
 /**
@@ -50,17 +61,22 @@ export function trackPartsOnServer(
   /** See `PatrolProgress.record`. */
   let sentRecord: Patrol | undefined
   function storeProgress(): void {
-    const progress: PatrolProgress = { ...storedParts, record: sentRecord }
+    const { declarationTab: by, declarationInput: typed, ...keys } = storedParts
+    const progress: PatrolProgress = { ...keys, by, typed, record: sentRecord }
     // A few kilobytes at most: texts and keys, but no photos.
     void kept.setShort(storageKey, progress)
   }
-  /** Call this when the server has stored further parts. */
-  function updateProgress(newParts: Partial<PartsOnServer>): void {
+  /**
+   * Call this when the server has stored further parts. `declarationTab`: if the declaration is one of them, the key of
+   * the tab whose form has saved it.
+   */
+  function updateProgress(newParts: Partial<StoredParts>, declarationTab?: string): void {
     Object.assign(storedParts, newParts)
+    if (newParts.DECLAREGUID && declarationTab) storedParts.declarationTab = declarationTab
     storeProgress()
   }
   return {
-    storedParts,
+    storedParts: storedParts as Readonly<StoredParts>,
     updateProgress,
     /**
      * Call this before the record of a new point is sent. If the response is lost, the stored record shows later which
@@ -74,8 +90,8 @@ export function trackPartsOnServer(
     async restore(): Promise<void> {
       const earlierProgress = await kept.get<PatrolProgress>(storageKey)
       if (!earlierProgress || listedRecord.DECLAREGUID) return
-      const { record, ...parts } = earlierProgress
-      Object.assign(storedParts, parts)
+      const { by, typed, record, ...keys } = earlierProgress
+      Object.assign(storedParts, keys, { declarationTab: by, declarationInput: typed })
       sentRecord = record
     },
     /** Deletes the progress: the patrol is completely saved, or the user discarded it. */
@@ -84,7 +100,8 @@ export function trackPartsOnServer(
      * Returns the key of the saved declaration if it fits the result of the patrol (`ISYHDCHANGE`). '': there is none,
      * or it was saved for another result.
      */
-    declarationKeyFor: (result: string) => (declarationTabOf(result) === storedParts.by ? storedParts.DECLAREGUID : ''),
+    declarationKeyFor: (result: string) =>
+      declarationTabOf(result) === storedParts.declarationTab ? storedParts.DECLAREGUID : '',
     /**
      * If the server has a record that the task list did not show yet, takes over the keys of this record. If the record
      * refers to a colleague's declaration, the user's own input becomes a draft for that declaration, and the stored
@@ -95,22 +112,25 @@ export function trackPartsOnServer(
       const isKnown = !!storedParts.XC_RECORDGUID || storedParts.DECLAREGUID === DECLAREGUID
       if (isKnown || !DECLAREGUID) return false
       if (storedParts.DECLAREGUID) {
-        await addToDraft(storedParts.by, storedParts.typed)
+        await addToDraft(storedParts.declarationTab, storedParts.declarationInput)
         await kept.remove(storageKey)
       }
       Object.assign(storedParts, partsOfRecord(record))
       return true
     },
     /**
-     * Wraps a declaration form for `savePatrol`. A patrol has two declaration forms, which save to the same
-     * declaration. So a form also counts as unsaved if the other form was saved after it.
+     * Wraps the declaration form in a tab for `savePatrol`. The form also counts as unsaved if the other declaration form
+     * was saved after it.
      */
     wrapDeclarationForm: (form: SavableForm & { unsavedFields(): Declaration }, tab: string): SavableForm => ({
-      isSaved: () => form.isSaved() && storedParts.by === tab,
+      isSaved: () => form.isSaved() && storedParts.declarationTab === tab,
       async Savedata(wrapStore) {
-        const typed = { ...storedParts.typed, ...form.unsavedFields() }
+        const declarationInput = { ...storedParts.declarationInput, ...form.unsavedFields() }
         const outcome = await form.Savedata(wrapStore)
-        if (outcome.ok) updateProgress({ typed })
+        if (outcome.ok) {
+          storedParts.declarationInput = declarationInput
+          storeProgress()
+        }
         return outcome
       },
     }),

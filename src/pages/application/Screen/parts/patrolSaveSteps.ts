@@ -154,7 +154,7 @@ export async function savePreparedForms(patrol: OpenPatrol, save: PreparedSave):
   return savePatrol({
     submitsNow,
     storedParts,
-    updateProgress: (newParts) => updateProgress(newParts.DECLAREGUID ? { ...newParts, by: declarationTab } : newParts),
+    updateProgress: (newParts) => updateProgress(newParts, declarationTab),
     recordForm: { ...recordForm, findSaveBlocker: toServer ? () => findPatrolSaveBlocker(recordForm) : undefined },
     declarationForm: declarationTab && declarationForm && wrapDeclarationForm(declarationForm, declarationTab),
     surveyForm:

@@ -79,7 +79,7 @@ function declarationTab(patrol: OpenPatrol, key: PatrolTabKey, table: Declaratio
       DECLAREID: patrol.openedKeys.value.DECLAREID,
       DISASTERTYPE: patrol.kindName.value,
       declareGuid: () => storedParts.DECLAREGUID,
-      onYhdSave: (DECLAREGUID: string, ZhdGuid: string) => updateProgress({ DECLAREGUID, ZhdGuid, by: key }),
+      onYhdSave: (DECLAREGUID: string, ZhdGuid: string) => updateProgress({ DECLAREGUID, ZhdGuid }, key),
     },
   }
 }

@@ -383,7 +383,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     const declaration = async () => {
       const tab = tabOf(record.record.ISYHDCHANGE)
       const noteSavedKeys = (DECLAREGUID: string, ZhdGuid: string) =>
-        progress.updateProgress({ DECLAREGUID, ZhdGuid, by: tab })
+        progress.updateProgress({ DECLAREGUID, ZhdGuid }, tab)
       const declaredPoint = { ...point, DECLAREID }
       const form = await formOf(tab, () => [
         FORMS[tab]!,
@@ -427,7 +427,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         const outcome = await savePatrol({
           submitsNow: submits && declares(),
           storedParts,
-          updateProgress: (now) => progress.updateProgress(now.DECLAREGUID ? { ...now, by: tab } : now),
+          updateProgress: (now) => progress.updateProgress(now, tab),
           recordForm: { ...partOf('record', record), findSaveBlocker: () => findPatrolSaveBlocker(record) },
           declarationForm: declares() ? progress.wrapDeclarationForm(partOf(tab, await declaration()), tab) : undefined,
           surveyForm: this.surveys() ? partOf('survey', await survey()) : undefined,
