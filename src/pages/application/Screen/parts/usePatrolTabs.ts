@@ -1,6 +1,11 @@
 /*
  * The tabs of an open patrol: which of them are visible, the forms in them, and what these forms lack for a save.
  * `patrolTabTable` in `hazard/review/patrolForm.ts` lists all tabs, and says how to add one.
+ *
+ * Tabs and forms can change during a save:
+ * - If the patrol has no result yet, the save sets the result. The message `setItems` then shows the tabs for it.
+ * - The survey form may be created again, to show the survey of the declaration. So call `findSurveyForm` again after it.
+ * - The user may leave the page. Then `formIn` and `forms` return the forms that the page had.
  */
 import { computed, nextTick, onBeforeUnmount, reactive, ref, watchEffect, type Ref } from 'vue'
 import { POINT_CHANGED, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
@@ -43,47 +48,75 @@ function firstVisibleTabs({ addsPoint, query, worksOnline }: OpenPatrol): Patrol
 /** Whether these are the tabs of a patrol that found no change. */
 const hasOnlyRecord = (tabs: PatrolTabKey[]) => tabs.length === 1
 
-export type PatrolTabs = ReturnType<typeof usePatrolTabs>
-export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<InstanceType<typeof TabPage> | null>>) {
-  const page = usePage()
-  const { addsPoint, isNewPoint, worksOnline } = patrol
-
-  // ---- visible tabs
+/**
+ * Decides which tabs are visible. A tab that was visible once stays created: when the user changes the result, its form
+ * is hidden instead of removed, so that no input is lost.
+ */
+function useVisibleTabs(patrol: OpenPatrol) {
+  const { addsPoint, isNewPoint } = patrol
   /** Keys of the tabs for the result of the patrol, and of tabs with a form that has stopped a save. */
   const chosenTabs = ref(firstVisibleTabs(patrol))
   /** Whether the user has chosen the result of the patrol on this page. */
   const hasChosenResult = ref(false)
-  page.localBus.on('setItems', async (tabsOfNewResult: PatrolTabKey[]) => {
-    // A patrol that found no change needs a declaration only for a new point, so ask the server whether the point is
-    // new.
-    if (hasOnlyRecord(tabsOfNewResult) && !addsPoint && worksOnline.value) void patrol.checkWhetherNewPoint()
-    // Take over the keys before the tabs appear: a declaration form reads its keys only once.
-    const { record } = formIn(RECORD_TAB)?.opened.value ?? {}
-    if (record) await patrol.updateKeysFrom(record)
-    chosenTabs.value = tabsOfNewResult
-    hasChosenResult.value = true
-  })
   /** Keys of the visible tabs. A new point keeps the tab of its declaration even if the patrol found no change. */
   const visibleTabs = computed(() =>
     isNewPoint.value && !addsPoint && hasOnlyRecord(chosenTabs.value) ? tabsForResult(POINT_CHANGED) : chosenTabs.value,
   )
-  /**
-   * Keys of the tabs that were visible so far. Their forms are hidden instead of removed when the user changes the
-   * result, so that no input is lost.
-   */
+  /** Keys of the tabs that are or were visible. */
   const createdTabs = reactive(new Set<PatrolTabKey>())
   watchEffect(() => visibleTabs.value.forEach((key) => createdTabs.add(key)))
-  const components = computed(() => componentsOfTabs(patrol, hasChosenResult.value))
+  return {
+    hasChosenResult,
+    visibleTabs,
+    createdTabs,
+    showTabsOfResult(tabsOfNewResult: PatrolTabKey[]): void {
+      chosenTabs.value = tabsOfNewResult
+      hasChosenResult.value = true
+    },
+    /** Shows one more tab, until the user chooses another result. */
+    showTab(key: PatrolTabKey): void {
+      if (!visibleTabs.value.includes(key)) chosenTabs.value = [...visibleTabs.value, key]
+    },
+  }
+}
 
-  // ---- forms in the tabs
-  const viewOf = (key: PatrolTabKey) => tabPage.value?.viewOf(tabIdOf(components.value[key])) as FormTabView | undefined
+/**
+ * Finds the forms in the tabs. After the page was closed, this returns the forms that the page had: a save that is still
+ * running continues with them.
+ */
+function useFormsInTabs(viewOf: (key: PatrolTabKey) => FormTabView | undefined) {
   const findForms = () => new Map(patrolTabKeys.map((key) => [key, viewOf(key)?.form]))
-  /** The forms as they were when the page was closed: a save that is still running continues with them. */
-  let formsWhenLeft: ReturnType<typeof findForms> | undefined
-  onBeforeUnmount(() => (formsWhenLeft = findForms()))
-  const currentForms = () => formsWhenLeft ?? findForms()
-  const formIn = (key: PatrolTabKey) => currentForms().get(key)
-  const forms = () => [...currentForms().values()].filter((form) => form !== undefined)
+  let formsOfClosedPage: ReturnType<typeof findForms> | undefined
+  onBeforeUnmount(() => (formsOfClosedPage = findForms()))
+  const currentForms = () => formsOfClosedPage ?? findForms()
+  return {
+    isPageClosed: () => !!formsOfClosedPage,
+    formIn: (key: PatrolTabKey) => currentForms().get(key),
+    forms: () => [...currentForms().values()].filter((form) => form !== undefined),
+  }
+}
+
+export type PatrolTabs = ReturnType<typeof usePatrolTabs>
+export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<InstanceType<typeof TabPage> | null>>) {
+  const page = usePage()
+  const { hasChosenResult, visibleTabs, createdTabs, showTabsOfResult, showTab } = useVisibleTabs(patrol)
+  const components = computed(() => componentsOfTabs(patrol, hasChosenResult.value))
+  const viewOf = (key: PatrolTabKey) => tabPage.value?.viewOf(tabIdOf(components.value[key])) as FormTabView | undefined
+  const { isPageClosed, formIn, forms } = useFormsInTabs(viewOf)
+
+  // ---- messages from the form of the record (`Screening.vue`)
+  /** The result of the patrol has changed. The user has chosen it, or a save has set it. */
+  page.localBus.on('setItems', async (tabsOfNewResult: PatrolTabKey[]) => {
+    // A patrol that found no change needs a declaration only for a new point, so ask the server whether the point is
+    // new.
+    if (hasOnlyRecord(tabsOfNewResult) && !patrol.addsPoint && patrol.worksOnline.value)
+      void patrol.checkWhetherNewPoint()
+    // Take over the keys before the tabs appear: a declaration form reads its keys only once.
+    const { record } = formIn(RECORD_TAB)?.opened.value ?? {}
+    if (record) await patrol.updateKeysFrom(record)
+    showTabsOfResult(tabsOfNewResult)
+  })
+  /** The record is loaded, or could not be loaded. */
   page.localBus.on('patrolRead', async (opened: OpenedForm) => {
     // While the record was loading, the user may already have typed into the other forms, or added photos. A photo that
     // the phone is still preparing is not in the draft yet.
@@ -101,7 +134,7 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
   function isComplete({ form, skipsChecks }: RequiredForm): boolean {
     if (!isLoaded(form)) return false
     // A form whose page was closed too early has not restored its draft.
-    if (formsWhenLeft && !form.isStoringInput()) return false
+    if (isPageClosed() && !form.isStoringInput()) return false
     return !form.findInputProblem(skipsChecks)
   }
 
@@ -131,7 +164,7 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
       const wasLoaded = isLoaded(form)
       for (const one of requiredForms) one.form?.showProblems(one.form.findInputProblem(one.skipsChecks))
       // The tab may be hidden: a new point needs its declaration and survey whatever the patrol found.
-      if (!visibleTabs.value.includes(tab)) chosenTabs.value = [...visibleTabs.value, tab]
+      showTab(tab)
       await nextTick()
       await tabPage.value!.open(tabIdOf(components.value[tab]))
       if (wasLoaded) viewOf(tab)!.validateLogin(skipsChecks)
