@@ -61,7 +61,7 @@ export function useSurveyForm({ page, table, stores, mode, photoKey, recreate }:
   }
 
   // ---- the draft for the declaration. The form's own draft is a different one, with input that was not saved offline.
-  /** Within a patrol, the server's store is that of the declaration's survey. Its draft key is that of this draft. */
+  /** Within a patrol, the server's store saves the survey of the declaration. So it has the draft key of this draft. */
   const declarationStore = stores.createServerStore
   /**
    * Returns the store for online or offline work. `useRecordForm` calls this before `form` exists, so only `open` may use
