@@ -10,7 +10,7 @@
  * | in a patrol, declaration saved   | the declaration's record  | the same record                      |
  *
  * Offline, all of them read and save the local copy: the phone has one survey for each point. But within a patrol,
- * `offlinePatrolSurvey.ts` stores the input in a draft for the declaration. A new survey has no source.
+ * `useSurveyForm.ts` stores the input in a draft for the declaration. A new survey has no source.
  */
 import { session } from '@/common/script/session'
 import type { Page } from '@/platform/types'

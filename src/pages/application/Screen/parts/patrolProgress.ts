@@ -90,7 +90,8 @@ export function trackPartsOnServer(
     async restore(): Promise<void> {
       const earlierProgress = await kept.get<PatrolProgress>(storageKey)
       if (!earlierProgress || listedRecord.DECLAREGUID) return
-      const { by, typed, record, ...keys } = earlierProgress
+      // Progress that was stored by an earlier version may lack some fields.
+      const { by = storedParts.declarationTab, typed = {}, record, ...keys } = earlierProgress
       Object.assign(storedParts, keys, { declarationTab: by, declarationInput: typed })
       sentRecord = record
     },

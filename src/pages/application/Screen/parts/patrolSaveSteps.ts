@@ -9,7 +9,7 @@
  *   `tbl_task_assignment`.
  * - The declaration can only be saved online. Its input becomes a deferred save in its own draft.
  * - The survey belongs to the declaration. Its input becomes a deferred save in the draft for the declaration's survey
- *   (`offlinePatrolSurvey.ts`), and the local copy of the survey stays unchanged.
+ *   (`useSurveyForm.ts`), and the local copy of the survey stays unchanged.
  */
 import { nextTick } from 'vue'
 import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
@@ -148,7 +148,7 @@ export async function savePreparedForms(patrol: OpenPatrol, save: PreparedSave):
   if (declarationForm && lacksResult) recordForm.record.ISYHDCHANGE = POINT_CHANGED
   const sentRecord = addsPoint ? { ...recordForm.record } : undefined
   if (sentRecord) noteSentRecord(sentRecord)
-  // Offline, `saveForPatrol` adds the survey to a draft for the declaration (`offlinePatrolSurvey.ts`). This needs a
+  // Offline, `saveForPatrol` adds the survey to a draft for the declaration (`useSurveyForm.ts`). This needs a
   // local copy. A survey that was opened online may have none: it stays in its own draft.
   const canSaveSurvey = toServer || surveyForm?.onPhone()
   return savePatrol({
