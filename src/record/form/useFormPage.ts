@@ -18,6 +18,7 @@ import type { Outcome } from './store'
 import type { RecordForm } from './useRecordForm'
 
 const SAVED = '保存成功！'
+const NO_INPUT = '{}'
 const ALREADY_SAVED = '这条记录已经保存'
 /**
  * Storage keys of the drafts of records that were submitted in the last minute, and of which only one can exist, such as
@@ -28,6 +29,8 @@ function noteSubmitted(keys: string[]): void {
   for (const key of keys) justSubmitted.add(key)
   setTimeout(() => keys.forEach((key) => justSubmitted.delete(key)), 60_000)
 }
+const wasJustSubmitted = (keys: string[]) => keys.some((key) => justSubmitted.has(key))
+
 export type Saved = Extract<Outcome, { ok: true }>
 export interface FormPageSettings {
   /** Runs when the form is complete, before anything is sent. `false` cancels the save. */
@@ -44,8 +47,13 @@ export interface FormPageSettings {
 }
 
 /**
- * Handles the save and exit buttons of a page with one form: saves only once, closes the page after the save (or runs
- * `afterSave`), and asks the user before input is lost.
+ * Handles the save and exit buttons of a page with one form. Saves only once, and asks the user before input is lost.
+ * How a save can end:
+ * - The record was saved: `finishSave` closes the page, runs `afterSave`, or lets the user continue.
+ * - An earlier attempt has already saved the record (`earlierKeys`): `leaveWithMessage` says so, and closes the page.
+ * - The record was not saved, or the server sent no response: `handleFailure` says why, and the form stays open.
+ *
+ * The user may have left before that. They then get a notification, unless the record was saved.
  */
 export function useFormPage(
   form: RecordForm,
@@ -54,23 +62,40 @@ export function useFormPage(
 ) {
   const page = usePage()
   const { saveMessages } = form
-  let saved = false
-  /** Whether the record was saved and the page is about to close. A further tap on the button then saves nothing. */
-  let finished = false
-  // The list that opened this page calls `isSaved`, and reloads after a save on the server.
-  page.expose({ isSaved: () => saved && !form.onPhone() })
+
+  /** Whether nothing is left to save. A further tap on the save button then only shows a message. */
+  let isFinished = false
+  /**
+   * Whether the user can type. 'blocked': a save is running, or `isFinished`. 'reopened': the phone has gone offline
+   * during the save, so the user can type on. The save does not include this input.
+   */
+  let input: 'open' | 'blocked' | 'reopened' = 'open'
+  function setInput(next: typeof input): void {
+    input = next
+    form.isInputBlocked.value = next === 'blocked'
+  }
   page.bus.on('sessionMode', (mode) => {
-    // If the user continues offline during a save, let them type on: the running request may need another minute. But
-    // some records can't be changed after the save.
-    if (mode === 'offline' && !finished && !form.appendOnly()) form.isInputBlocked.value = false
+    // Let the user type on if they continue offline during a save: the running request may need another minute. But some
+    // records can't be changed after the save.
+    if (mode === 'offline' && input === 'blocked' && !isFinished && !form.appendOnly()) setInput('reopened')
     void form.switchStore(mode === 'online')
   })
-  const inputText = () => JSON.stringify(form.unsavedFields())
-  const NO_INPUT = '{}'
+  // The user may have left during the save and opened the record again: don't let them fill it in a second time.
+  watch(form.state, (state) => {
+    if (state !== 'ready' || form.appendOnly() !== 'one' || !wasJustSubmitted(form.saveKeys())) return
+    isFinished = true
+    setInput('blocked')
+    // Don't repeat the success message: the user may have taken this record for the next one in the list.
+    page.toast(saveMessages.alreadyDone ?? ALREADY_SAVED, { at: saveMessages.doneAt })
+    page.back()
+  })
 
-  /** `isRetry`: the same save continues offline, so `confirmSave` does not run again. */
+  // ---- saving
+  /**
+   * Saves the form if it is complete. `isRetry`: the same save continues offline, so `confirmSave` does not run again.
+   */
   async function save(isRetry = false): Promise<void> {
-    if (finished) return page.toast(saveMessages.done || SAVED)
+    if (isFinished) return page.toast(saveMessages.done || SAVED)
     if (form.state.value !== 'ready') return
     const { readOnlyBecause } = form.opened.value
     if (readOnlyBecause) return page.toast(readOnlyBecause)
@@ -83,47 +108,44 @@ export function useFormPage(
     closeKeyboard()
     if (!complete()) return
     if (!isRetry && confirmSave && !(await confirmSave())) return
+    await sendForm()
+  }
+  const inputText = () => JSON.stringify(form.unsavedFields())
+  /** Sends the form, and tells the user how the save has ended. */
+  async function sendForm(): Promise<void> {
     const notifyUser = createUserNotifier()
-    const wasUnconfirmed = mayHaveArrived()
+    const wasUnconfirmed = hasUnfinishedSave()
     const inputBefore = inputText()
     // Read the keys now: they contain the id of the user, and another user may have signed in when the save ends.
     const keys = form.saveKeys()
-    form.isInputBlocked.value = true
+    setInput('blocked')
     try {
       const outcome = await form.Savedata()
       if (form.appendOnly() === 'one' && (outcome.ok || outcome.earlierKeys)) noteSubmitted(keys)
-      // During a save, only the change to offline work unblocks the input. If the user has typed on since, the page must
-      // stay open.
-      const hasContinuedOffline = !form.isInputBlocked.value
-      const hasTypedOn = hasContinuedOffline && inputText() !== (outcome.ok ? NO_INPUT : inputBefore)
+      // If the user has typed on, the page must stay open.
+      const hasTypedOn = input === 'reopened' && inputText() !== (outcome.ok ? NO_INPUT : inputBefore)
       if (outcome.ok) await finishSave(outcome, wasUnconfirmed, hasTypedOn)
       else if (outcome.earlierKeys) await leaveWithMessage(outcome.message, notifyUser)
       else await handleFailure(outcome, notifyUser, hasTypedOn)
     } finally {
       // After a failure, the user may already have tapped the save button again.
-      form.isInputBlocked.value = finished || !!form.runningSave()
+      setInput(isFinished || form.runningSave() ? 'blocked' : 'open')
     }
   }
 
+  // ---- after a successful save
   const showSuccess = (text: string) =>
     page.toast(text, {
       at: saveMessages.doneAt,
       icon: saveMessages.withTick && 'success',
       ...(text === SAVED && BRIEF_TOAST),
     })
-  // The user may have left during the save and opened the record again: don't let them fill it in a second time.
-  watch(form.state, (state) => {
-    if (state !== 'ready' || form.appendOnly() !== 'one') return
-    if (!form.saveKeys().some((key) => justSubmitted.has(key))) return
-    finished = form.isInputBlocked.value = true
-    // Don't repeat the success message: the user may have taken this record for the next one in the list.
-    page.toast(saveMessages.alreadyDone ?? ALREADY_SAVED, { at: saveMessages.doneAt })
-    page.back()
-  })
-
+  let isAnnounced = false
+  // The list that opened this page calls `isSaved`, and reloads after a save on the server.
+  page.expose({ isSaved: () => isAnnounced && !form.onPhone() })
   /** Tells the page that opened this form, and all other pages, that the record is saved. */
   function announceSave(): void {
-    saved = true
+    isAnnounced = true
     if (saveMessages.event) page.bus.emit(saveMessages.event, saveMessages.payload ?? { msg: '页面更新' })
     // If the user has left during the save, the list has called `isSaved` too early.
     else if (!page.ref.alive) page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)
@@ -156,15 +178,16 @@ export function useFormPage(
       case 'nextRecord':
         return form.startNextRecord()
       case 'stay':
-        finished = true
+        isFinished = true
         return
       case 'leave':
-        finished = true
+        isFinished = true
         if (saveMessages.leaveAfter) await new Promise((over) => setTimeout(over, saveMessages.leaveAfter))
         page.back(pagesToGoBack(outcome))
     }
   }
 
+  // ---- after a save that did not succeed
   /** Tells the user that an earlier attempt has saved the record, and closes the page: nothing is left to do. */
   async function leaveWithMessage(text: string, notifyUser: UserNotifier): Promise<void> {
     if (!page.ref.alive) return void (await notifyUser(text))
@@ -175,14 +198,14 @@ export function useFormPage(
 
   /** Tells the user why the record was not saved, and offers what may help: the current record, or working offline. */
   async function handleFailure(outcome: Failure, notifyUser: UserNotifier, hasTypedOn: boolean): Promise<void> {
-    form.isInputBlocked.value = false
+    setInput('open')
     if (outcome.noResponse && !page.ref.alive) page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)
     // Move the input first, even if the user has left: they find it later in the colleague's record.
     const colleaguesRecord = outcome.outdated ? await moveInputToColleaguesRecord?.() : undefined
     const isStorageFull = colleaguesRecord ? !colleaguesRecord.isMoved : form.isStorageFull()
     const isDeleted = form.table.drafts === 'returned' && !page.ref.alive
-    const failure = [form.nameForMessages(), outcome, saveMessages, isStorageFull, isDeleted] as const
-    if (showFailureAfterLeaving(page, notifyUser, ...failure)) return
+    const name = form.nameForMessages()
+    if (showFailureAfterLeaving(page, notifyUser, name, outcome, saveMessages, isStorageFull, isDeleted)) return
     if (outcome.outdated) return offerToReopen(page, outcome.message, isStorageFull, colleaguesRecord?.query)
     if (outcome.withoutPrefix) return page.toast(outcome.message, { at: 'centre' })
     if (outcome.noResponse && !hasTypedOn && (await continuesOffline())) return save(true)
@@ -192,12 +215,12 @@ export function useFormPage(
   const continuesOffline = async () =>
     form.canGoOffline && !form.onPhone() && (await offerToWorkOffline()) && (await form.isOnPhoneAfterSwitch())
 
+  // ---- leaving
   /**
-   * Whether an earlier save may have stored the record, or failed before it could send the record. `form.isUnconfirmed`
-   * does not include the second case.
+   * Whether an earlier save got no response, or could not be sent. `form.isUnconfirmed` does not include the second case.
    */
-  const mayHaveArrived = () => form.attempts().length > 0 || form.staysAsDraft()
-  page.onUnload(() => void (!finished && mayHaveArrived() && page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)))
-  const leave = askBeforeLeaving({ ...form, hasUnsavedInput: () => !finished && form.hasUnsavedInput() })
+  const hasUnfinishedSave = () => form.attempts().length > 0 || form.staysAsDraft()
+  page.onUnload(() => void (!isFinished && hasUnfinishedSave() && page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)))
+  const leave = askBeforeLeaving({ ...form, hasUnsavedInput: () => !isFinished && form.hasUnsavedInput() })
   return { save: () => trackSave(page.ref, form.saveKeys(), save(), form.finishForNextPage), leave }
 }
