@@ -101,13 +101,26 @@ export function mergeDrafts(earlier: Draft, later: Draft): Draft {
 }
 
 // ---- storage keys
+/*
+ * - An existing record: `draft:USER:FORM:DRAFTKEY`
+ * - A new record: `draft:USER:FORM:DRAFTKEY:new:RECORDKEY`, because each new record has a draft of its own.
+ * Names of forms and draft keys can contain colons, too. So these functions only look for a draft key that is already
+ * known, or for its beginning.
+ */
 /** Prefix of the storage keys of all drafts of a user. */
 export const draftPrefixOf = (userId = session.userId()) => `draft:${userId}:`
 /** Separates the draft key from the record key in the storage key of a new record. */
 export const NEW_RECORD_MARK = ':new:'
-/**
- * Returns the storage key of a draft. `newRecordKey`: each new record has a draft of its own. The key can't be taken apart
- * again, because names of forms and draft keys can contain colons, too.
- */
-export const draftStorageKey = (formName: string, draftKey: string, newRecordKey = '') =>
-  `${draftPrefixOf()}${formName}:${draftKey}${newRecordKey && NEW_RECORD_MARK + newRecordKey}`
+/** Returns the storage key of a draft. `newRecordKey`: '' for an existing record. */
+export const draftStorageKey = (formName: string, draftKey: string, newRecordKey = '', userId?: string) =>
+  `${draftPrefixOf(userId)}${formName}:${draftKey}${newRecordKey && NEW_RECORD_MARK + newRecordKey}`
+export const isOfNewRecord = (storageKey: string): boolean => storageKey.includes(NEW_RECORD_MARK)
+export const hasDraftKey = (storageKey: string, draftKey: string): boolean =>
+  storageKey.endsWith(`:${draftKey}`) || storageKey.includes(`:${draftKey}${NEW_RECORD_MARK}`)
+/** Returns the draft key if it begins with `prefix`. */
+export function findDraftKey(storageKey: string, prefix: string): string | undefined {
+  const position = storageKey.indexOf(`:${prefix}`)
+  return position < 0 ? undefined : storageKey.slice(position + 1).split(NEW_RECORD_MARK)[0]
+}
+export const replaceDraftKey = (storageKey: string, draftKey: string, nextDraftKey: string): string =>
+  storageKey.replace(`:${draftKey}`, `:${nextDraftKey}`)

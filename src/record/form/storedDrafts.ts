@@ -1,5 +1,10 @@
-/* Finds, moves, discards and deletes the drafts on the phone, whether their forms are open or not. */
-import { session } from '@/common/script/session'
+/*
+ * Finds, moves, discards and deletes the drafts on the phone, whether their forms are open or not. What the fields of a
+ * stored draft contain (`Draft`):
+ * - `fields`: the input. `before`, `first`: what an existing or new record contained before the user typed.
+ * - `here`, `files`: the photos that are in the phone's media table, and those that are not.
+ * - `saved`: the part that is a deferred save. `achieved`: the progress of a save that has not succeeded.
+ */
 import {
   assignFilesToRecord,
   deleteMediaRowsAndFiles,
@@ -11,14 +16,18 @@ import { timeText } from '@/core/dates'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import {
-  withoutLaterInput,
   draftPrefixOf,
   draftStorageKey,
+  findDraftKey,
+  hasDraftKey,
   isDeferredSave,
+  isOfNewRecord,
   mergeDrafts,
   NEW_RECORD_MARK,
   photoPathsOf,
+  replaceDraftKey,
   toDeferredSave,
+  withoutLaterInput,
   type DeferredSave,
   type Draft,
   type DraftPhotos,
@@ -28,17 +37,18 @@ export interface StoredDraft {
   storageKey: string
   draft: Draft
 }
+const hasFields = ({ fields }: Draft) => Object.keys(fields).length > 0
 
 // ---- the drafts of one form
-const isOfNewRecord = (storageKey: string) => storageKey.includes(NEW_RECORD_MARK)
 /**
  * Removes `before` from the draft of a new record, so that its input is restored as another new record. Such a draft has
  * `before` if the user typed it after the record was saved, and it does not say which record that was.
  */
-function withoutUnknownRecord({ storageKey, draft }: StoredDraft): StoredDraft {
-  const { before, ...input } = draft
-  const keepsBefore = draft.gone || draft.copied || !isOfNewRecord(storageKey)
-  return { storageKey, draft: keepsBefore ? { ...input, before } : input }
+function withoutUnknownRecord(stored: StoredDraft): StoredDraft {
+  const { storageKey, draft } = stored
+  const { copied: wasCopied, gone: wasDeletedOnServer } = draft
+  if (!isOfNewRecord(storageKey) || wasCopied || wasDeletedOnServer) return stored
+  return { storageKey, draft: { ...draft, before: undefined } }
 }
 /** Returns the drafts with these storage keys, the newest last, ready to be restored. */
 async function readDrafts(storageKeys: string[]): Promise<StoredDraft[]> {
@@ -59,9 +69,11 @@ export async function findDraftsOfRecord(
   const storageKeys = [draftKey, ...earlierDraftKeys].map((key) => draftStorageKey(formName, key))
   const ofNewRecords = await Promise.all(storageKeys.map((key) => kept.keys(key + NEW_RECORD_MARK)))
   const drafts = await readDrafts([...storageKeys, ...ofNewRecords.flat()])
-  const isEarlier = ({ storageKey }: StoredDraft) => !storageKey.startsWith(storageKeys[0]!)
+  const hasCurrentKey = (storageKey: string) => storageKey.startsWith(draftStorageKey(formName, draftKey))
   const isOwn = await Promise.all(
-    drafts.map((one) => !isEarlier(one) || isOfThisRecord({ ...one.draft.first, ...one.draft.fields })),
+    drafts.map(
+      ({ storageKey, draft }) => hasCurrentKey(storageKey) || isOfThisRecord({ ...draft.first, ...draft.fields }),
+    ),
   )
   return drafts.filter((_, index) => isOwn[index])
 }
@@ -73,18 +85,18 @@ export const findDraftsOfNewRecords = async (formName: string) =>
  * Whether the record has a draft in one of the forms whose names begin with `formNames`. `userId`: the user who typed it.
  */
 export async function hasDraft(formNames: string[], draftKey: string, userId?: string): Promise<boolean> {
-  const keys = (await Promise.all(formNames.map((name) => kept.keys(draftPrefixOf(userId) + name)))).flat()
-  return keys.some((key) => key.endsWith(`:${draftKey}`) || key.includes(`:${draftKey}${NEW_RECORD_MARK}`))
+  const storageKeys = await Promise.all(formNames.map((name) => kept.keys(draftPrefixOf(userId) + name)))
+  return storageKeys.flat().some((storageKey) => hasDraftKey(storageKey, draftKey))
 }
 /**
  * Whether a form has input for this record that was not saved, not even offline. Photos alone do not count. `userId`:
  * the user who typed it.
  */
-export async function hasStoredInput(formName: string, draftKey: string, userId = session.userId()): Promise<boolean> {
-  const firstKey = `${draftPrefixOf(userId)}${formName}:${draftKey}`
-  const keys = [firstKey, ...(await kept.keys(firstKey + NEW_RECORD_MARK))]
-  const drafts = await Promise.all(keys.map((key) => kept.get<Draft>(key)))
-  return drafts.some((draft) => draft && !isDeferredSave(draft) && Object.keys(draft.fields).length > 0)
+export async function hasStoredInput(formName: string, draftKey: string, userId?: string): Promise<boolean> {
+  const keyIfExisting = draftStorageKey(formName, draftKey, '', userId)
+  const storageKeys = [keyIfExisting, ...(await kept.keys(keyIfExisting + NEW_RECORD_MARK))]
+  const drafts = await Promise.all(storageKeys.map((key) => kept.get<Draft>(key)))
+  return drafts.some((draft) => draft && !isDeferredSave(draft) && hasFields(draft))
 }
 
 /**
@@ -103,10 +115,10 @@ export async function addToDraft(
   // Leave out photos that were deleted or uploaded meanwhile. Keep all if the phone database can't be read.
   merged.here = (await findUnsentFiles(merged.here))?.map(fileLocation) ?? merged.here
   // Store no empty draft: it would count as unfinished input.
-  if (!photoPathsOf(merged).length && !Object.keys(merged.fields).length && !merged.achieved)
-    return !existing || kept.remove(storageKey)
+  const isEmpty = !hasFields(merged) && !photoPathsOf(merged).length && !merged.achieved
+  if (isEmpty) return !existing || kept.remove(storageKey)
   // New photos alone don't change the time of the last input.
-  const timeOfEarlierInput = Object.keys(input.fields).length ? undefined : existing?.at
+  const timeOfEarlierInput = hasFields(input) ? undefined : existing?.at
   merged.at = input.at ?? (timeOfEarlierInput || timeText())
   if (asDeferredSave) merged.saved = toDeferredSave(merged)
   return kept.set(storageKey, merged)
@@ -114,10 +126,13 @@ export async function addToDraft(
 
 // ---- deleting drafts
 /** Deletes a draft's photos from the phone, except those of its deferred save. */
-export async function deleteDraftPhotos({ files = [], here = [] }: DraftPhotos, saved?: DeferredSave): Promise<void> {
-  const isDiscarded = (photo: string) => !saved?.photos.includes(photo)
-  await deletePendingAttachments(files.filter((file) => isDiscarded(fileLocation(file))))
-  await deleteMediaRowsAndFiles((await findUnsentFiles(here.filter(isDiscarded))) ?? [])
+export async function deleteDraftPhotos(
+  { files: pendingUploads = [], here: localPaths = [] }: DraftPhotos,
+  deferredSave?: DeferredSave,
+): Promise<void> {
+  const isDiscarded = (path: string) => !deferredSave?.photos.includes(path)
+  await deletePendingAttachments(pendingUploads.filter((file) => isDiscarded(fileLocation(file))))
+  await deleteMediaRowsAndFiles((await findUnsentFiles(localPaths.filter(isDiscarded))) ?? [])
 }
 /** Deletes a draft and its photos, even if it is a deferred save. Doesn't delete photos in `fields`. */
 export async function deleteStoredDraft({ storageKey, draft }: StoredDraft): Promise<void> {
@@ -137,18 +152,19 @@ export async function discardStoredDraft(stored: StoredDraft): Promise<void> {
  * too.
  */
 export async function movePhotosToMediaTable(
-  { storageKey, draft: { files = [] } }: StoredDraft,
+  { storageKey, draft: { files: pendingUploads = [] } }: StoredDraft,
   recordKey: string,
 ): Promise<void> {
-  if (!files.length) return
-  const paths = files.map(fileLocation)
-  const rows = await findUnsentFiles(paths)
-  if (!rows) return
-  await assignFilesToRecord(rows, files, recordKey)
-  const moved = ((await findUnsentFiles(paths)) ?? []).map(fileLocation)
+  if (!pendingUploads.length) return
+  const paths = pendingUploads.map(fileLocation)
+  const earlierRows = await findUnsentFiles(paths)
+  if (!earlierRows) return
+  await assignFilesToRecord(earlierRows, pendingUploads, recordKey)
+  // On a full phone, some photos could not be moved: they stay pending uploads.
+  const movedPaths = ((await findUnsentFiles(paths)) ?? []).map(fileLocation)
+  const files = pendingUploads.filter((file) => !movedPaths.includes(fileLocation(file)))
   const draft = await kept.get<Draft>(storageKey)
-  const remaining = files.filter((file) => !moved.includes(fileLocation(file)))
-  if (draft) await kept.set(storageKey, { ...draft, files: remaining, here: [...(draft.here ?? []), ...moved] })
+  if (draft) await kept.set(storageKey, { ...draft, files, here: [...(draft.here ?? []), ...movedPaths] })
 }
 
 // ---- pages with several forms, whose drafts share a draft key
@@ -157,12 +173,9 @@ export interface PageDraft extends StoredDraft {
 }
 /** Returns the drafts of a user whose draft key begins with `prefix`, from all forms. */
 export async function findDraftsByPrefix(prefix: string, userId?: string): Promise<PageDraft[]> {
-  const positionIn = (storageKey: string) => storageKey.indexOf(`:${prefix}`)
-  const storageKeys = (await kept.keys(draftPrefixOf(userId))).filter((key) => positionIn(key) > 0)
-  return (await readDrafts(storageKeys)).map((stored) => {
-    const draftKey = stored.storageKey.slice(positionIn(stored.storageKey) + 1).split(NEW_RECORD_MARK)[0]!
-    return { ...stored, draftKey }
-  })
+  const draftKeyOf = (storageKey: string) => findDraftKey(storageKey, prefix)
+  const storageKeys = (await kept.keys(draftPrefixOf(userId))).filter(draftKeyOf)
+  return (await readDrafts(storageKeys)).map((stored) => ({ ...stored, draftKey: draftKeyOf(stored.storageKey)! }))
 }
 /** Returns the drafts of all forms of the page with this draft key, whether the forms are open or not. */
 export const findPageDrafts = async (draftKey: string, userId?: string): Promise<PageDraft[]> =>
@@ -176,6 +189,6 @@ export async function moveDrafts(
   change = ({ draft }: StoredDraft) => draft,
 ) {
   for (const stored of drafts)
-    if (await kept.set(stored.storageKey.replace(`:${stored.draftKey}`, `:${nextDraftKey}`), change(stored)))
+    if (await kept.set(replaceDraftKey(stored.storageKey, stored.draftKey, nextDraftKey), change(stored)))
       await kept.remove(stored.storageKey)
 }
