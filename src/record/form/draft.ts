@@ -5,6 +5,7 @@
  * - `restoreQuestion.ts`: the question whether to restore drafts. All forms of a page share the answer.
  * - `runningSaves.ts`: makes a record wait while a closed page is still saving it, before its drafts are read.
  * - `draftWriter.ts`: writes the draft of an open form, and knows whether the phone had room for it.
+ * - `draftContent.ts`: what the draft of an open form contains now, and which part of it is a deferred save.
  * - `draftInput.ts`: the unsaved input of an open form, and how it is restored. `applyDraft.ts` merges it.
  * - `draftPhotos.ts`: the photos of an open form's draft.
  * - `conflictDialog.ts`: asks the user which values to keep if a colleague has changed the same fields as a draft.

@@ -1,47 +1,29 @@
 /*
  * Connects an open form with its draft: restores the draft when the record opens, stores each input, and deletes the
- * draft after a save. `draft.ts` lists the other files about drafts.
+ * draft after a save. `draft.ts` lists the other files about drafts. The form is always in one of these phases:
  *
- * The draft of a form has five phases:
- * - 'opening': the record still has to load, or its stored drafts still have to be restored. A read-only record stays in
- *   this phase.
- * - 'storing': the phone stores what the user types, if the form has a draft.
- * - 'reloading': like 'opening', but the record was open before, and the phone was already storing its draft.
- * - 'stopped': the input was saved, discarded, or moved to the draft of another record.
- * - 'added': the user left the page before the stored drafts were restored, and the input was added to these drafts.
+ * | phase     | begins when                                               | `writeDraft` does to the stored draft  |
+ * | --------- | --------------------------------------------------------- | -------------------------------------- |
+ * | opening   | a record opens                                            | nothing                                |
+ * | storing   | the stored drafts are restored                            | replaces it with the current input     |
+ * | reloading | the record loads again after 'storing'                    | replaces it with the current input     |
+ * | stopped   | the input was saved, discarded, or moved to another draft | deletes it, except for a deferred save |
+ * | added     | the user has left too early, see below                    | nothing                                |
  *
- * What `writeDraft` does to the stored draft:
- *
- * | phase     | on an open page                        | on a closed page, during its save | on a closed page |
- * | --------- | -------------------------------------- | --------------------------------- | ---------------- |
- * | opening   | nothing                                | adds the input, then 'added'      | nothing          |
- * | storing   | replaces it with the current input     | the same                          | the same         |
- * | reloading | replaces it with the current input     | adds the input, then 'added'      | nothing          |
- * | stopped   | deletes it, except for a deferred save | the same                          | the same         |
- * | added     |                                        | nothing                           | nothing          |
- *
- * Once another form has restored the draft, only that form writes it (`draftWriter.ts`).
+ * If the user leaves during 'opening' or 'reloading', nothing may be sent. While the page is still saving, the next
+ * `writeDraft` then adds the input to the stored drafts, and 'added' begins.
  */
 import { nextTick, onBeforeUnmount, ref, watch } from 'vue'
 import { warnStorageFull, onAppHidden } from '@/common/script/keepInput'
 import { session } from '@/common/script/session'
 import { deleteMediaRows, findUnsentFiles } from '@/components/m-video/localMedia'
 import { NewGuid } from '@/core/ids'
-import { timeText } from '@/core/dates'
 import { withTimeout } from '@/core/withTimeout'
 import type { Page, Row } from '@/platform/types'
 import type { DraftInput } from './applyDraft'
 import { useConflictDialog } from './conflictDialog'
-import {
-  draftStorageKey,
-  isDeferredSave,
-  NEW_RECORD_MARK,
-  photoPathsOf,
-  toDeferredSave,
-  withoutLaterInput,
-  type DeferredSave,
-  type Draft,
-} from './draft'
+import { draftStorageKey, NEW_RECORD_MARK, photoPathsOf, toDeferredSave, type Draft } from './draft'
+import { createDraftContent } from './draftContent'
 import { createDraftPhotos } from './draftPhotos'
 import { createDraftWriter } from './draftWriter'
 import type { Form } from './engine'
@@ -67,6 +49,26 @@ import type { FormTable } from './table'
  * this search. Drafts that are not found stay on the phone.
  */
 const SEARCH_TIMEOUT_MS = 30_000
+
+/**
+ * Adds input to the drafts that its form has not restored. `newRecordKey`: '' for an existing record. Returns `false` if
+ * the phone has no room for the input.
+ */
+function addToUnrestoredDrafts(
+  formName: string,
+  draftKey: string,
+  input: DraftInput,
+  newRecordKey: string,
+): Promise<boolean> {
+  if (!newRecordKey) return addToDraft(formName, draftKey, input)
+  // The form has opened with the record key of a stored draft. The input is another record, so give it another key.
+  const id = NewGuid()
+  const separateInput = JSON.parse(JSON.stringify(input).replaceAll(newRecordKey, id))
+  return addToDraft(formName, draftKey + NEW_RECORD_MARK + id, { ...separateInput, id })
+}
+async function deleteRowsOf(photoPaths: string[]): Promise<void> {
+  if (photoPaths.length) await deleteMediaRows((await findUnsentFiles(photoPaths)) ?? [])
+}
 
 export interface DraftOptions {
   /**
@@ -98,6 +100,8 @@ export function useDraft(
   const formName = table.name ?? page.ref.route
   const hasDrafts = table.drafts !== 'returned' && !!store().draftKey
   const photos = createDraftPhotos({ fileLists, onPhone, recordKey: () => opened.value.key! })
+  const content = createDraftContent(form, photos)
+  const { hasDeferredSave, hasInputSinceDeferredSave, hasPhotosSinceDeferredSave } = content
   /** Key under which the file lists of the form find the record's files. '': the files are not ready yet. */
   const mediaKey = ref('')
 
@@ -117,34 +121,14 @@ export function useDraft(
     return [...ofDrafts, writer?.storageKey() ?? '', ...(store().sharedKeys?.(record) ?? [])].filter(Boolean)
   }
 
-  // ---- the draft as it should be stored now
+  // ---- phases
   let phase: 'opening' | 'storing' | 'reloading' | 'stopped' | 'added' = 'opening'
-  /** Whether drafts still have to be restored. A read-only record opens without its drafts. */
+  /** Whether drafts still have to be restored. A read-only record stays in the phase 'opening', without its drafts. */
   const isOpening = () => (phase === 'opening' || phase === 'reloading') && !form.isLocked()
   /** Whether the phone stores what the user types. Also `true` for a form without a draft: `hasUnsavedInput` needs this. */
   const isStoringInput = () => phase === 'storing' || phase === 'reloading'
-  /** The part of the draft that is a deferred save. It stays in the draft when the form stores no more input. */
-  let deferredSave: DeferredSave | undefined
-  /** The latest input, and when it was typed. `isDeferredSave` compares this time. */
-  let latest = { input: '', at: '' }
-  const currentInput = () => JSON.stringify(form.unsavedInput()?.fields)
-  /** Returns when the current input was typed: now, if it has changed since the last call. */
-  function noteInputTime(): string {
-    const input = currentInput()
-    if (input !== latest.input) latest = { input, at: timeText() }
-    return latest.at
-  }
   /** `undefined`: there is nothing to store, and a stored draft is deleted. */
-  function draftToStore(): Draft | undefined {
-    const current = photos.current()
-    if (phase === 'stopped') return withoutLaterInput({ ...current, saved: deferredSave })
-    const typed = form.unsavedInput()
-    const isNew = !!opened.value.isNew
-    // If an existing record is stored on the phone, new photos alone need no draft: they are uploaded with the record.
-    if (!typed && !current.files.length && !(isNew && current.here.length) && !deferredSave) return undefined
-    const at = noteInputTime()
-    return { ...(isNew && { id: form.keyIfNew() }), fields: {}, ...typed, ...current, at, saved: deferredSave }
-  }
+  const draftToStore = () => (phase === 'stopped' ? content.deferredPart() : content.wholeDraft())
 
   // ---- writing the draft
   /** Whether messages on the page say that the phone is full. Updated when a write fails, and while the user types. */
@@ -153,29 +137,41 @@ export function useDraft(
     showsStorageFull.value = true
     warnStorageFull(page)
   }
+  /** Once another form has restored the draft, only that form writes it. */
   const writer = hasDrafts ? createDraftWriter(formName, draftToStore, onStorageFull) : undefined
   /**
-   * Changes the stored draft immediately, as the table at the top of this file says. Don't await anything before
-   * `writeNow`: `resumeDraft` may change the phase next.
+   * Changes the stored draft immediately, as the table at the top of this file says. Not `async`: the phase may change as
+   * soon as this function returns, so it can't wait for anything before it reads the draft.
    */
-  async function writeDraft(): Promise<void> {
-    if (wasLeftTooEarly()) await addToStoredDrafts()
-    else if (phase !== 'added') await writer?.writeNow()
+  function writeDraft(): Promise<void> {
+    if (wasLeftTooEarly()) return addToStoredDrafts()
+    return phase === 'added' || !writer ? Promise.resolve() : writer.writeNow()
   }
   /** Call this after each input: writes the draft soon. */
   function scheduleWrite() {
     showsStorageFull.value = !!writer?.isStorageFull()
     if (phase !== 'stopped') writer?.scheduleWrite()
   }
-  /** Deletes the draft, and stores no more input until `resumeDraft` is called or the next record opens. */
-  function stopAndDeleteDraft() {
-    deferredSave = undefined
+  /**
+   * Deletes the draft except for its deferred save, and stores no more input until `resumeDraft` is called or the next
+   * record opens.
+   */
+  function stopStoringInput(): Promise<void> {
     phase = 'stopped'
     return writeDraft()
+  }
+  /** The same, and deletes the deferred save, too. */
+  function stopAndDeleteDraft(): Promise<void> {
+    content.setDeferredSave(undefined)
+    return stopStoringInput()
   }
   /** Call this after a write: deletes the rows of photos that the stored draft lists now, unless the phone was full. */
   async function deletePhotoRows(): Promise<void> {
     if (!writer?.isStorageFull()) await photos.deleteRows()
+  }
+  async function writeDraftAndDeletePhotoRows(): Promise<void> {
+    await writeDraft()
+    await deletePhotoRows()
   }
   if (writer) {
     watch(record, scheduleWrite)
@@ -192,11 +188,9 @@ export function useDraft(
    * open its drafts. Another user may sign in, too.
    */
   const mayChangeDrafts = () => page.ref.alive || (isSaving(page.ref) && session.userId() === userId)
-  /** A closed page does not restore drafts: it can't ask the user, and no component could take over the photos. */
-  const canRestore = (drafts: StoredDraft[]) => page.ref.alive || !drafts.length
   /**
-   * Whether the user left before the drafts were restored. Then nothing may be sent. Check this before
-   * `writeDraft`, which adds the input to these drafts.
+   * Whether the user left before the drafts were restored. Then nothing may be sent. Check this before `writeDraft`,
+   * which adds the input to these drafts: then the phase is 'added', and this function returns `false`.
    */
   const wasLeftTooEarly = () => isOpening() && !page.ref.alive
   /** Whether the phone had no room for the input in `addToStoredDrafts`. */
@@ -206,17 +200,7 @@ export function useDraft(
     const input = form.unsavedInput()
     if (!hasDrafts || !input || !mayChangeDrafts()) return
     phase = 'added'
-    const [draftKey] = draftKeys()
-    const isStored = opened.value.isNew
-      ? await storeAsSeparateRecord(draftKey, input)
-      : await addToDraft(formName, draftKey, input)
-    isInputLost = !isStored
-  }
-  /** Stores input under a new record key: the form has opened with the key of a stored draft, which is another record. */
-  function storeAsSeparateRecord(draftKey: string, input: DraftInput): Promise<boolean> {
-    const id = NewGuid()
-    const separateInput = JSON.parse(JSON.stringify(input).replaceAll(form.keyIfNew(), id))
-    return addToDraft(formName, draftKey + NEW_RECORD_MARK + id, { ...separateInput, id })
+    isInputLost = !(await addToUnrestoredDrafts(formName, draftKeys()[0], input, keyOfNewRecord()))
   }
 
   // ---- opening a record
@@ -231,27 +215,28 @@ export function useDraft(
    * or it noticed that another page was still saving the record. This input is put back.
    */
   let typedBeforeReload: Row = {}
-  async function restoreAndStart(drafts: StoredDraft[]): Promise<void> {
-    deferredSave = undefined
-    photos.setLocal([])
-    const restored = await restorer.restoreDrafts(drafts)
-    typedBeforeReload = form.state.value === 'failed' ? form.unsavedFields() : {}
-    if (restored === 'unanswered' || restored === 'notLoaded' || !mayChangeDrafts()) return
-    const { draft, storageKeys } = restored
-    if (draft) {
-      await nextTick()
-      photos.setLocal(draft.here ?? [])
-      await photos.move(draft.files)
-      latest = { input: currentInput(), at: draft.at ?? timeText() }
-      deferredSave = draft.saved
-    }
-    phase = 'storing'
-    // Write the new draft before the old drafts and the photos' rows in the media table are deleted. Otherwise input
-    // would be lost if the app closed in between.
-    await writer?.start(draftKeys()[0], keyOfNewRecord(), storageKeys)
-    // Store what the user has typed while the form was looking for drafts.
-    if (currentInput()) scheduleWrite()
-    await deletePhotoRows()
+  /** Opens the record and restores its drafts. `keys`: see `waitForSaves`. */
+  async function openRecord(keys = saveKeys()): Promise<void> {
+    const waits = hasDrafts || table.drafts === 'returned'
+    const savedRecord = waits && !form.isLocked() ? await waitForSaves(page, keys) : undefined
+    const [keyBeforeLoading] = draftKeys()
+    // Read the drafts first: a new record opens with the record key of its draft. A draft that another page is still
+    // saving becomes a record of its own.
+    let drafts = (await findOwnDrafts()).filter(({ storageKey }) => !isSavedElsewhere(page.ref, [storageKey]))
+    if (!(await form.load(drafts[0]?.draft.id || NewGuid(), savedRecord))) return
+    beginOpening()
+    // Read the drafts again if the draft key has changed: for some records, the key depends on the loaded content.
+    if (draftKeys()[0] !== keyBeforeLoading) drafts = await findOwnDrafts()
+    // Don't let a new record wait any longer: its rows already call `waitForRestore`.
+    if (opened.value.isNew || !hasDrafts || form.isLocked()) return restoreAndShowFiles(drafts)
+    // The record may also have drafts from before its first save, if that save got no response.
+    const allDrafts = [...drafts, ...(await findDraftsThatCreatedRecord(drafts))]
+    // Only now all drafts of the record are known. If another page is saving one of them, wait and start again.
+    const draftsAndRecord = [...saveKeys(), ...allDrafts.map(({ storageKey }) => storageKey)]
+    if (!isSavedElsewhere(page.ref, draftsAndRecord)) return restoreAndShowFiles(allDrafts)
+    typedBeforeReload = form.unsavedFields()
+    form.state.value = 'loading'
+    return openRecord(draftsAndRecord)
   }
   /** Call this as soon as a record has loaded. The form may have had another record before. */
   function beginOpening(): void {
@@ -271,37 +256,46 @@ export function useDraft(
     const search = restorer.findDraftsThatCreatedRecord(ofNewRecords, known)
     return (await withTimeout(SEARCH_TIMEOUT_MS, search)) ?? []
   }
-  /** Opens the record and restores its drafts. `keys`: see `waitForSaves`. */
-  async function openRecord(keys = saveKeys()): Promise<void> {
-    const waits = hasDrafts || table.drafts === 'returned'
-    const saved = waits && !form.isLocked() ? await waitForSaves(page, keys) : undefined
-    const [firstKey] = draftKeys()
-    // Read the drafts first: a new record opens with the record key of its draft. A draft that another page is still
-    // saving becomes a record of its own.
-    let drafts = (await findOwnDrafts()).filter(({ storageKey }) => !isSavedElsewhere(page.ref, [storageKey]))
-    if (!(await form.load(drafts[0]?.draft.id || NewGuid(), saved))) return
-    beginOpening()
-    // Read the drafts again if the draft key has changed: for some records, the key depends on the loaded content.
-    if (draftKeys()[0] !== firstKey) drafts = await findOwnDrafts()
-    // For a new record, don't await anything until `restoring` is set: its rows already call `waitForRestore`.
-    if (!opened.value.isNew && hasDrafts && !form.isLocked()) {
-      drafts = [...drafts, ...(await findDraftsThatCreatedRecord(drafts))]
-      // Only now all drafts of the record are known. If another page is saving one of them, wait and start again.
-      const draftsAndRecord = [...saveKeys(), ...drafts.map(({ storageKey }) => storageKey)]
-      if (isSavedElsewhere(page.ref, draftsAndRecord)) {
-        typedBeforeReload = form.unsavedFields()
-        form.state.value = 'loading'
-        return openRecord(draftsAndRecord)
-      }
-    }
-    // A read-only record opens without its drafts. They stay on the phone.
-    restoring = form.isLocked() || !canRestore(drafts) ? undefined : restoreAndStart(drafts)
+  /** Restores the drafts, and then lets the file lists read the files of the record. */
+  async function restoreAndShowFiles(drafts: StoredDraft[]): Promise<void> {
+    // A closed page can't ask the user about drafts, and no component could take over their photos. A read-only record
+    // opens without its drafts, too. They stay on the phone.
+    const skipsDrafts = form.isLocked() || (!page.ref.alive && drafts.length > 0)
+    restoring = skipsDrafts ? undefined : restoreAndStart(drafts)
     await restoring
     mediaKey.value = opened.value.key ?? ''
+  }
+  /** Restores the drafts, and then begins to store the input, unless the user has left without an answer. */
+  async function restoreAndStart(drafts: StoredDraft[]): Promise<void> {
+    content.setDeferredSave(undefined)
+    photos.setLocal([])
+    const restored = await restorer.restoreDrafts(drafts)
+    typedBeforeReload = form.state.value === 'failed' ? form.unsavedFields() : {}
+    if (restored === 'unanswered' || restored === 'notLoaded' || !mayChangeDrafts()) return
+    if (restored.draft) await continueDraft(restored.draft)
+    await startStoring(restored.storageKeys)
+  }
+  /** Takes over what belongs to the restored input: the photos, the time of the input, and the deferred save. */
+  async function continueDraft(draft: Draft): Promise<void> {
+    await nextTick()
+    photos.setLocal(draft.here ?? [])
+    await photos.move(draft.files)
+    content.continueDraft(draft)
+  }
+  /** Begins to store the input in a new draft. `restoredKeys`: storage keys of the drafts that the new draft replaces. */
+  async function startStoring(restoredKeys: string[]): Promise<void> {
+    phase = 'storing'
+    // Write the new draft before the old drafts and the photos' rows in the media table are deleted. Otherwise input
+    // would be lost if the app closed in between.
+    await writer?.start(draftKeys()[0], keyOfNewRecord(), restoredKeys)
+    // Store what the user has typed while the form was looking for drafts.
+    if (form.unsavedInput()) scheduleWrite()
+    await deletePhotoRows()
   }
 
   return {
     ...{ mediaKey, choosing, saveKeys, writeDraft, isOpening, isStoringInput, wasLeftTooEarly, showsStorageFull },
+    ...{ hasDeferredSave, hasInputSinceDeferredSave, hasPhotosSinceDeferredSave },
     ...createOtherDrafts(formName, restorer, () => photos.current().here),
     /**
      * Opens the record and restores its drafts. Don't call this while an open record has new input: input that the phone
@@ -340,8 +334,7 @@ export function useDraft(
       if (!added || onPhone()) return
       // The form may have gone online while the photo was being chosen.
       await photos.move()
-      await writeDraft()
-      await deletePhotoRows()
+      await writeDraftAndDeletePhotoRows()
     },
     /**
      * Moves the draft and its files after the form has changed to another store. `waiting`: files that were waiting for
@@ -354,29 +347,26 @@ export function useDraft(
       await nextTick()
       await photos.move(waiting)
       mediaKey.value = opened.value.key ?? ''
-      await writeDraft()
-      await deletePhotoRows()
+      await writeDraftAndDeletePhotoRows()
     },
 
     // ---- after a save, or when the user leaves
     /** Deletes the draft, but not its photos: its input was saved, or moved to another draft. */
-    async finishDraft() {
+    finishDraft(): Promise<void> {
       // Offline, keep the rows in the media table: the photos belong to the saved record. Online, delete the rows that
       // a full phone may still have, because these photos are being uploaded.
       const sent = onPhone() ? [] : photoPathsOf(photos.current())
       photos.setLocal([])
-      // Don't await anything before this: the caller doesn't wait for `finishDraft`, and may call `resumeDraft` next.
-      await stopAndDeleteDraft()
-      if (sent.length) await deleteMediaRows((await findUnsentFiles(sent)) ?? [])
+      // Not `async`: the caller may call `resumeDraft` as soon as this function returns.
+      const whenDeleted = stopAndDeleteDraft()
+      return whenDeleted.then(() => deleteRowsOf(sent))
     },
     /** Discards the input of this form. Its deferred save stays in the draft, unless `withDeferredSave` is set. */
     async discardInput({ withDeferredSave = false } = {}): Promise<void> {
-      if (withDeferredSave) deferredSave = undefined
       form.showProblems(undefined)
-      phase = 'stopped'
-      await writeDraft()
+      await (withDeferredSave ? stopAndDeleteDraft() : stopStoringInput())
       await photoFields.deletePhotos(record)
-      await deleteDraftPhotos(photos.current(), deferredSave)
+      await deleteDraftPhotos(photos.current(), content.deferredSave())
     },
     /** Stores input in the draft again, for a form that stays open after its save. */
     resumeDraft() {
@@ -388,19 +378,14 @@ export function useDraft(
      * Makes the whole draft a deferred save: the user reads that the input is saved, although only the draft has it.
      */
     async deferSave() {
-      const draft = isStoringInput() && draftToStore()
+      const draft = isStoringInput() && content.wholeDraft()
       if (!draft) return
-      const earlier = deferredSave
-      deferredSave = toDeferredSave(draft)
+      const earlier = content.deferredSave()
+      content.setDeferredSave(toDeferredSave(draft))
       await writeDraft()
-      if (writer?.isStorageFull()) deferredSave = earlier
+      // Without room on the phone, the input is not saved.
+      if (writer?.isStorageFull()) content.setDeferredSave(earlier)
     },
-    hasDeferredSave: () => !!deferredSave,
-    /** Whether input or photos were added since the deferred save. */
-    hasInputSinceDeferredSave: () => !!deferredSave && !isDeferredSave(draftToStore()!),
-    /** Whether photos were added since the deferred save, or without one. Discarding the draft would delete them. */
-    hasPhotosSinceDeferredSave: () =>
-      photoPathsOf(photos.current()).some((photo) => !deferredSave?.photos.includes(photo)),
     /**
      * Moves the input of this new record to the draft of an existing record that replaces it. `accepts`: whether the
      * existing record has the field. `false`: the phone has no room for that draft.
