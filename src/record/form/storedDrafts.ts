@@ -69,7 +69,8 @@ export async function findDraftsOfRecord(
   const storageKeys = [draftKey, ...earlierDraftKeys].map((key) => draftStorageKey(formName, key))
   const ofNewRecords = await Promise.all(storageKeys.map((key) => kept.keys(key + NEW_RECORD_MARK)))
   const drafts = await readDrafts([...storageKeys, ...ofNewRecords.flat()])
-  const hasCurrentKey = (storageKey: string) => storageKey.startsWith(draftStorageKey(formName, draftKey))
+  // Don't build the key again: the id of the user may have changed since the drafts were read.
+  const hasCurrentKey = (storageKey: string) => storageKey.startsWith(storageKeys[0]!)
   const isOwn = await Promise.all(
     drafts.map(
       ({ storageKey, draft }) => hasCurrentKey(storageKey) || isOfThisRecord({ ...draft.first, ...draft.fields }),
