@@ -1,5 +1,16 @@
-/* Text and pictures of a chat that the service has not received yet. They are not lost when the page or the app is
-   closed. */
+/*
+ * Text and pictures of a chat that the service has not received yet. They are not lost when the page or the app is
+ * closed.
+ *
+ * A sent text stays in the input until the service has it. `sentText` remembers this text, its key and its state:
+ *
+ * | event                                                        | `sentText` after it                                  |
+ * | ------------------------------------------------------------ | ---------------------------------------------------- |
+ * | `messageKeyFor`: the user sends the input                    | 'sending'; a retry of the same text has the same key |
+ * | `noteNoResponse`, or a restart of the app                    | 'noResponse', unless it was 'replaced'               |
+ * | `onInputChanged`: the input doesn't begin with the sent text | 'replaced'; `undefined` if the text has arrived      |
+ * | `noteArrived`: the service has the text                      | `undefined`, unless `decideAfterArrival` says 'wait' |
+ */
 import { effectScope, reactive, ref, watch, type Ref } from 'vue'
 import type { ImMessage } from '@/common/script/Im'
 import type { StoredFile } from '@/common/script/outbox'
@@ -44,6 +55,7 @@ export interface StoredInput {
 }
 
 export interface UnsentInput {
+  /** The text in the input, sent or not. */
   text: Ref<string>
   pictures: PendingPicture[]
   /**
@@ -82,7 +94,10 @@ const fromStoredText = ({ lost: _, anew, ...sent }: StoredText): SentText => ({
 })
 
 type Decision = 'removeText' | 'keepInput' | 'wait'
-/** Decides what happens to the input when the service has received the sent text. 'wait': this can't be decided yet. */
+/**
+ * Decides what happens to the input when the service has received the sent text. 'wait': decide again when the keyboard
+ * has completed a word, or when the user has sent the same text again.
+ */
 function decideAfterArrival({ text, state }: SentText, input: string, isComposing: boolean): Decision {
   // If the user has typed the same text again, they may send it as a retry. So its key is still needed.
   if (state === 'replaced') return input === text ? 'wait' : 'keepInput'
@@ -94,53 +109,53 @@ function decideAfterArrival({ text, state }: SentText, input: string, isComposin
 }
 
 function createUnsentInput(storageKey: string): UnsentInput {
-  const text = ref('')
+  const inputText = ref('')
   const pictures = reactive<PendingPicture[]>([])
-  /** The text that was sent last. `undefined`: it has arrived, or there is none. */
+  /** The text that was sent last. `undefined`: there is none, or it has arrived and is forgotten. */
   let sentText: SentText | undefined
-  function currentInput(): StoredInput | undefined {
-    if (!text.value && !pictures.length) return undefined
+  function inputToStore(): StoredInput | undefined {
+    if (!inputText.value && !pictures.length) return undefined
     return {
-      text: text.value,
+      text: inputText.value,
       tried: sentText && toStoredText(sentText),
       pictures: pictures.map(({ state: _, ...picture }) => picture),
     }
   }
   // If a picture has filled the phone's storage, `setSpare` still has room for the text.
-  const writer = createAutosave(storageKey, currentInput, () => kept.setSpare(storageKey, currentInput()))
+  const writer = createAutosave(storageKey, inputToStore, () => kept.setSpare(storageKey, inputToStore()))
   /** Whether the stored input was read. Until then nothing is written, because it would overwrite the stored input. */
-  let isRead = false
-  const reading = kept.get<StoredInput>(storageKey).then((found) => {
+  let isStoredInputRead = false
+  const readingStoredInput = kept.get<StoredInput>(storageKey).then((found) => {
     if (found) {
       // If the user has already started to type, keep their new text after the stored text.
-      text.value = found.text + text.value
+      inputText.value = found.text + inputText.value
       sentText ??= found.tried && fromStoredText(found.tried)
       pictures.unshift(...found.pictures.map((picture) => ({ ...picture, state: 'failed' as const })))
     }
-    isRead = true
+    isStoredInputRead = true
     removeArrived()
     writer.scheduleWrite()
   })
   async function storeNow() {
-    await reading
+    await readingStoredInput
     await writer.writeNow()
   }
   // Run the watchers in a separate scope: they must continue after the page that first opened the chat was closed.
   effectScope(true).run(() => {
-    watch([text, pictures], () => isRead && writer.scheduleWrite())
+    watch([inputText, pictures], () => isStoredInputRead && writer.scheduleWrite())
     // `sync`: the user may clear the input and type the same text again before an ordinary watcher runs.
-    watch(text, noteChange, { flush: 'sync' })
+    watch(inputText, onInputChanged, { flush: 'sync' })
   })
-  function noteChange(newText: string) {
-    if (!sentText || newText.startsWith(sentText.text)) return
+  function onInputChanged(newInput: string) {
+    if (!sentText || newInput.startsWith(sentText.text)) return
     // Forget the sent text only if it has arrived. Otherwise the user may send the same text again, as a retry.
     if (arrivedKeys.has(sentText.key)) sentText = undefined
     else sentText.state = 'replaced'
   }
 
   function dropPicture(picture: PendingPicture) {
-    const at = pictures.findIndex(({ key }) => key === picture.key)
-    if (at >= 0) pictures.splice(at, 1)
+    const index = pictures.findIndex(({ key }) => key === picture.key)
+    if (index >= 0) pictures.splice(index, 1)
     void storeNow().then(() => files.remove(picture.path))
   }
   /**
@@ -148,17 +163,18 @@ function createUnsentInput(storageKey: string): UnsentInput {
    */
   const arrivedKeys = new Set<string>()
   let isComposing = false
+  /** Removes pictures that have arrived, and the sent text, if this can be decided now. */
   function removeArrived() {
     for (const picture of pictures.filter(({ key }) => arrivedKeys.has(key))) dropPicture(picture)
     if (!sentText || !arrivedKeys.has(sentText.key)) return
-    const sent = sentText.text
-    const decision = decideAfterArrival(sentText, text.value, isComposing)
+    const arrivedText = sentText.text
+    const decision = decideAfterArrival(sentText, inputText.value, isComposing)
     if (decision === 'wait') return
     sentText = undefined
-    if (decision === 'removeText') text.value = text.value.slice(sent.length)
+    if (decision === 'removeText') inputText.value = inputText.value.slice(arrivedText.length)
   }
   return {
-    text,
+    text: inputText,
     pictures,
     messageKeyFor(text, at) {
       if (sentText?.text === text) sentText.state = 'sending'
@@ -169,9 +185,9 @@ function createUnsentInput(storageKey: string): UnsentInput {
       if (sentText?.state === 'sending') sentText.state = 'noResponse'
     },
     async oldestUncertain() {
-      await reading
+      await readingStoredInput
       const waiting: KeyedMessage[] = [...pictures]
-      if (sentText?.text === text.value && !arrivedKeys.has(sentText.key)) waiting.push(sentText)
+      if (sentText?.text === inputText.value && !arrivedKeys.has(sentText.key)) waiting.push(sentText)
       const times = waiting.flatMap(({ at }) => at ?? [])
       return times.length ? Math.min(...times) : undefined
     },
