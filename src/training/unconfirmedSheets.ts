@@ -1,6 +1,14 @@
 /*
  * Marking sheets whose save got no response. The examiner and the examinee have signed them, so the phone keeps each
- * sheet until the server confirms that it is saved, or until the user signs out.
+ * sheet until the server confirms that it is saved, or until the user signs out. Some sheets are left out for now:
+ *
+ * | sheet                                       | `settleUnconfirmedSheets` | `findSheetsToResend` | sign-out warning |
+ * | ------------------------------------------- | ------------------------- | -------------------- | ---------------- |
+ * | is being sent (`keysOfSheetsBeingSent`)     | left out                  | left out             | included         |
+ * | has an open message (`keysWithOpenMessage`) | left out                  | left out             | left out         |
+ * | has an open page (`isPageOpen`)             | left out                  | included             | included         |
+ *
+ * If `settleUnconfirmedSheets` does not find a sheet on the server, `offerToResendSheet` asks the user about it once.
  */
 import { examiner } from '@/common/script/examiner'
 import { waitUntilSignInCloses, isSignInOpen, createUserNotifier } from '@/common/script/sessionExpired'
@@ -21,7 +29,7 @@ import type { SearchResult } from '@/record/form/store'
 import { scoreAfterDeductions } from './parts/marking'
 import { refreshListsOfOpenPages } from './parts/listCalls'
 
-const SHEET = 'pages/appraisal/detail/Operat'
+const SHEET_ROUTE = 'pages/appraisal/detail/Operat'
 
 /** Message for a sheet that the server has already saved. The app didn't know that, because the response was lost. */
 export const ALREADY_SAVED_MESSAGE = '此前已提交成功'
@@ -62,15 +70,15 @@ export interface UnconfirmedSheet {
 /** Keys of the sheets that are being sent now. */
 export const keysOfSheetsBeingSent = new Set<string>()
 /** Keys of the sheets for which the app is showing a message that the server has other marks than the phone. */
-const shownToUser = new Set<string>()
+const keysWithOpenMessage = new Set<string>()
 
 async function readUnconfirmedSheets(): Promise<UnconfirmedSheet[]> {
-  const found = await findUnfinishedInput<TypedSheet>(SHEET)
+  const found = await findUnfinishedInput<TypedSheet>(SHEET_ROUTE)
   return found.flatMap(({ query: { id }, input: { sent = [] } }) =>
-    shownToUser.has(id) ? [] : sent.slice(-1).map(({ of: examinee }) => ({ id, examinee })),
+    keysWithOpenMessage.has(id) ? [] : sent.slice(-1).map(({ of: examinee }) => ({ id, examinee })),
   )
 }
-/** Returns the unconfirmed sheets that can be sent again, without those that are being sent now. */
+/** Returns the unconfirmed sheets that the user can send again. */
 export const findSheetsToResend = async () =>
   (await readUnconfirmedSheets()).filter(({ id }) => !keysOfSheetsBeingSent.has(id))
 
@@ -109,30 +117,31 @@ async function settleSavedSheet(
   }
   // Delete the sheet only after the user has read the message. If the phone closes the app before that, the next start
   // shows the message again.
-  shownToUser.add(id)
+  keysWithOpenMessage.add(id)
   await kept.set(key, { ...input, files: [] })
   void notify(differenceMessage, true).then(async (read) => {
     if (read) await kept.remove(key)
-    shownToUser.delete(id)
+    keysWithOpenMessage.delete(id)
   })
 }
 
-const isPageOpen = (id: string) => getOpenPages().some((page) => page.route === SHEET && page.query.id === id)
+const isPageOpen = (id: string) => getOpenPages().some((page) => page.route === SHEET_ROUTE && page.query.id === id)
 
-const inTurn = makeQueue()
+/** The lists, a sign-out and `offerToResendSheet` may ask for the sheets at the same time. */
+const runInTurn = makeQueue()
 /**
  * Asks the server for the unconfirmed sheets, and finishes those that it has. `settled`: whether the server has at least
  * one of the sheets. `absent`: the sheets that the server doesn't have.
  */
 export const settleUnconfirmedSheets = (messages: Messages) =>
-  inTurn(async () => {
+  runInTurn(async () => {
     const notify = createUserNotifier()
     let settled = false
     const absent: UnconfirmedSheet[] = []
-    for (const sheet of await findUnfinishedInput<TypedSheet>(SHEET)) {
+    for (const sheet of await findUnfinishedInput<TypedSheet>(SHEET_ROUTE)) {
       const { id } = sheet.query
       const lastAttempt = sheet.input.sent?.at(-1)
-      if (!lastAttempt || keysOfSheetsBeingSent.has(id) || shownToUser.has(id)) continue
+      if (!lastAttempt || keysOfSheetsBeingSent.has(id) || keysWithOpenMessage.has(id)) continue
       // Skip a sheet whose page is open, because that page also asks the server. The user may open the page during the
       // request, so look again after it.
       if (isPageOpen(id)) continue
@@ -158,14 +167,14 @@ export async function readUnconfirmedSheetsWarning(messages: Messages): Promise<
   await withTimeout(LOOKUP_TIMEOUT_MS, settleUnconfirmedSheets(messages))
   const names = (await readUnconfirmedSheets()).map(({ examinee }) => examinee)
   const unconfirmed = names.length ? `${names.join('、')}的评分表还没有确认提交成功，退出后将被删除。` : ''
-  const signedCount = (await findUnfinishedInput<TypedSheet>(SHEET)).filter(
+  const signedCount = (await findUnfinishedInput<TypedSheet>(SHEET_ROUTE)).filter(
     ({ input: { sent, signed } }) => !sent?.length && (signed?.examiner || signed?.examinee),
   ).length
   return unconfirmed + (signedCount ? `有${signedCount}份已签字的评分表还没有提交，退出后将被删除。` : '')
 }
 
-/** Keys of the sheets that the user was asked about since the app started. The app asks only once about each sheet. */
-const offered = new Set<string>()
+/** Keys of the sheets that the user was asked about since the app started. */
+const keysOfOfferedSheets = new Set<string>()
 let isAsking = false
 /**
  * Asks the user whether to send an unconfirmed sheet again. Called when the phone is online again, and after a sign-in.
@@ -175,17 +184,17 @@ export async function offerToResendSheet(messages: Messages, open: (sheet: Uncon
   // signed in.
   if (isSignInOpen()) await waitUntilSignInCloses()
   // `settleUnconfirmedSheets` leaves out sheets whose pages are open: let these pages ask the server themselves.
-  for (const { route, api } of getOpenPages()) if (route === SHEET) void api.open?.()
+  for (const { route, api } of getOpenPages()) if (route === SHEET_ROUTE) void api.open?.()
   const { settled, absent } = await settleUnconfirmedSheets(messages)
   if (settled) refreshListsOfOpenPages()
-  const first = absent.find(({ id }) => !offered.has(id))
+  const sheetToOffer = absent.find(({ id }) => !keysOfOfferedSheets.has(id))
   // Don't ask on the examiner's own pages: their lists already show the unconfirmed sheets, and the user may be marking
   // another examinee.
-  if (!first || isAsking || getOpenPages().at(-1)?.route.startsWith('pages/appraisal/')) return
+  if (!sheetToOffer || isAsking || getOpenPages().at(-1)?.route.startsWith('pages/appraisal/')) return
   isAsking = true
-  offered.add(first.id)
-  const text = `${first.examinee}的评分表还没有确认提交成功，是否现在提交？`
+  keysOfOfferedSheets.add(sheetToOffer.id)
+  const text = `${sheetToOffer.examinee}的评分表还没有确认提交成功，是否现在提交？`
   const answer = await messages.dialog({ title: '提示', text, ok: '去提交', cancel: '稍后' })
   isAsking = false
-  if (answer === 'ok') open(first)
+  if (answer === 'ok') open(sheetToOffer)
 }
