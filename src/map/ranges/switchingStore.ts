@@ -1,20 +1,22 @@
 /*
- * Decides whether the range map reads and saves ranges on the server or on the phone. The map begins with the server if
- * the app was online when it was opened, otherwise with the phone. Then the store changes:
+ * Decides whether the range map reads and saves ranges on the server or on the phone. `currentStore` is one of the two,
+ * and changes only here:
  *
- * | when                                                              | to                | function               |
- * | ----------------------------------------------------------------- | ----------------- | ---------------------- |
- * | the user opens a layer                                            | see `LayerSource` | `load`                 |
- * | the app is offline when the user opens or saves a layer           | the phone         | `moveToPhoneIfOffline` |
- * | the server does not respond, and the user continues offline       | the phone         | `offerToMoveToPhone`   |
- * | the user restores a draft that was drawn offline                  | the phone         | `switchForDraft`       |
- * | the user saves a layer that had no records, and the app is online | the server        | `returnToServer`       |
+ * | when                                                              | function               | `currentStore` then  |
+ * | ----------------------------------------------------------------- | ---------------------- | -------------------- |
+ * | the map opens                                                     | `createSwitchingStore` | the phone if offline |
+ * | the user opens a layer                                            | `load`                 | see `LayerSource`    |
+ * | the app is offline when the user opens or saves a layer           | `moveToPhoneIfOffline` | the phone            |
+ * | the server does not respond, and the user continues offline       | `offerToMoveToPhone`   | the phone            |
+ * | the user restores a draft that was drawn offline                  | `switchForDraft`       | the phone            |
+ * | the user saves a layer that had no records, and the app is online | `returnToServer`       | the server           |
  *
- * The phone may have a new point that shares only its code with the point of this map ('other'). Then the phone can't
- * store ranges for the point of this map, because the upload would give them to the new point. So offline, the user can
- * neither load nor save them.
+ * A new point on the phone and another point on the server can have the same code. `compareWithNewPoint` says which of
+ * the two this map shows:
  *
- * In all other cases, a map that was opened offline returns to the server only with `returnToServer`.
+ * - 'same': the new point. Its ranges stay on the phone until its upload, which may give the point another code.
+ * - 'other': the point on the server. The phone can't store its ranges, because the upload would give them to the new
+ *   point. So offline, the user can neither load nor save them.
  */
 import type { NewPointComparison, RangeHostFunctions, RangeLayer } from '@/core/ranges'
 import type { FrameBridge } from '@/platform/types'
@@ -26,6 +28,7 @@ import {
   createServerStore,
   toPhoneRows,
   type RangeHandover,
+  type RangeStore,
 } from './rangeStores'
 
 export type SwitchingStore = ReturnType<typeof createSwitchingStore>
@@ -37,7 +40,8 @@ export type SwitchingStore = ReturnType<typeof createSwitchingStore>
  * - `nowhere`: the app is offline, and the phone can't have ranges of this point.
  * - `pendingOnPhone`: from the phone, which has ranges that are not uploaded yet.
  * - `phoneOffline`: from the phone, because the app is offline.
- * - `currentStore`: from where the map has read until now.
+ * - `currentStore`: from where the map has read until now. A map that was opened offline stays on the phone when the
+ *   app is online again, until a save calls `returnToServer`.
  */
 type LayerSource = 'server' | 'nowhere' | 'pendingOnPhone' | 'phoneOffline' | 'currentStore'
 
@@ -45,16 +49,19 @@ type LayerSource = 'server' | 'nowhere' | 'pendingOnPhone' | 'phoneOffline' | 'c
 export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandover) {
   const host = () => bridge.self.options.host as RangeHostFunctions | undefined
   const serverStore = createServerStore(handover, bridge.messages)
+  /** A map that was opened offline begins with `createPhoneStore`, and uses this store after the first change. */
   const phoneStore = createPhoneStoreAfterOnline(handover, bridge.db)
   /** 'unknown' also if the host page is of an earlier version. */
   const compareWithNewPoint = async (): Promise<NewPointComparison> =>
     (await host()?.compareWithNewPoint?.()) ?? 'unknown'
   const findPendingOfOthers = async () => (await host()?.findPendingOfOthers()) ?? []
-  let store = handover.loginflag ? serverStore : createPhoneStore(handover, bridge.db, findPendingOfOthers)
-  const usesServer = () => store === serverStore
+  let currentStore: RangeStore = handover.loginflag
+    ? serverStore
+    : createPhoneStore(handover, bridge.db, findPendingOfOthers)
+  const usesServer = () => currentStore === serverStore
   /** Layers that were read from the server, except those whose records could not be copied to the phone. */
   const layersFromServer = new Set<RangeLayer>()
-  /** The records of these layers that are not copied to the phone yet. */
+  /** The server's records of these layers, until `moveToPhone` copies them to the phone. */
   const uncopiedRecords = new Map<RangeLayer, StoredRecord[]>()
   function noteUncopied(layer: RangeLayer, records: StoredRecord[]) {
     layersFromServer.add(layer)
@@ -75,7 +82,7 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
       if (!isCopied) layersFromServer.delete(layer)
       uncopiedRecords.delete(layer)
     }
-    store = phoneStore
+    currentStore = phoneStore
     return true
   }
   /** Call this before a load or save. Returns `false` if the app is offline and the phone can't store the records. */
@@ -103,7 +110,6 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
     if (isOffline) return 'phoneOffline'
     const wasOpenedOffline = !handover.loginflag
     if (wasOpenedOffline || !host()) return 'currentStore'
-    // All ranges of a new point stay on the phone. On the server, another point may have its code.
     const isPending = comparison === 'same' || (await host()!.isPending(layer))
     return isPending ? 'pendingOnPhone' : 'server'
   }
@@ -124,14 +130,14 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
       if (isOutdated()) return undefined
       switch (source) {
         case 'nowhere':
-          store = serverStore
+          currentStore = serverStore
           await reportNotPossibleOffline()
           return undefined
         case 'server':
-          store = serverStore
+          currentStore = serverStore
           break
         case 'pendingOnPhone':
-          store = phoneStore
+          currentStore = phoneStore
           bridge.messages.toast('这是手机上还没有上传的范围')
           break
         case 'phoneOffline':
@@ -141,13 +147,13 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
           break
         case 'currentStore':
       }
-      const records = await store.load(layer)
+      const records = await currentStore.load(layer)
       if (records || isOutdated()) return records
-      return (await offerToMoveToPhone(layer)) ? store.load(layer) : undefined
+      return (await offerToMoveToPhone(layer)) ? currentStore.load(layer) : undefined
     },
-    reload: (...parameters: Parameters<typeof store.reload>) => store.reload(...parameters),
-    save: (...parameters: Parameters<typeof store.save>) => store.save(...parameters),
-    resultMessage: (saved: boolean, isNew: boolean) => store.resultMessage(saved, isNew),
+    reload: (...parameters: Parameters<RangeStore['reload']>) => currentStore.reload(...parameters),
+    save: (...parameters: Parameters<RangeStore['save']>) => currentStore.save(...parameters),
+    resultMessage: (saved: boolean, isNew: boolean) => currentStore.resultMessage(saved, isNew),
 
     /** Remembers the server's records of a layer that the user leaves, so that `moveToPhone` also copies them. */
     rememberRecords(layer: RangeLayer, records: StoredRecord[]) {
@@ -167,7 +173,7 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
      */
     async switchForDraft({ online: wasDrawnOnline, records }: RangeDraft, layer: RangeLayer) {
       if (usesServer() === wasDrawnOnline) return
-      if (!wasDrawnOnline) store = phoneStore
+      if (!wasDrawnOnline) currentStore = phoneStore
       else if (records) {
         const serverRecords = records.map(({ stored }) => stored)
         await moveToPhone(layer, serverRecords)
@@ -187,17 +193,16 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
       if (usesServer() || host()?.isOffline() !== false) return undefined
       // If the host page is of an earlier version, nobody knows whether the point is new.
       const mayBeNewPoint = !host()!.compareWithNewPoint || (await compareWithNewPoint()) === 'same'
-      // The ranges of a new point have to wait for its upload, which may give the point another code. This store also
-      // tells the user to upload them.
+      // Stay on the phone, but with the store that tells the user to upload the ranges.
       if (mayBeNewPoint) {
-        store = phoneStore
+        currentStore = phoneStore
         return undefined
       }
       const records = await serverStore.reload(layer)
       // Keep saving on the phone if the server's records could not be loaded, or if they contain an unconfirmed save of
       // this user. The upload then avoids a second record.
       if (!records || records.some(({ BOUNDARY }) => unconfirmedSaves.includes(BOUNDARY))) return undefined
-      store = serverStore
+      currentStore = serverStore
       return records
     },
   }
