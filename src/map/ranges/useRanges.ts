@@ -1,5 +1,16 @@
-/* Lets the user draw and save the ranges of a hazard point. `useShownLayer` loads and shows a layer, `useRangeDraft`
-   stores unsaved shapes, and the switching store decides whether to save on the server or on the phone. */
+/*
+ * Lets the user draw and save the ranges of a hazard point. `useShownLayer` loads and shows a layer, `useRangeDraft`
+ * stores unsaved shapes, and the switching store decides whether to save on the server or on the phone.
+ *
+ * During a save, the user can continue to draw, but not switch to another layer. `saveAndReport` runs these steps:
+ *
+ * 1. `returnToServer` and `moveToPhoneIfOffline` choose the server or the phone.
+ * 2. `settleConflict` reads the stored records again, and updates `records`, which the map shows. A stored record whose
+ *    content is in `unconfirmedSaves` is the user's own, and no conflict.
+ * 3. `writeRecords` saves one record after the other. Before each request, the content to send is added to
+ *    `unconfirmedSaves`, and the draft is stored with it. The list is emptied when all records are saved.
+ * 4. If the server does not respond and the user continues offline, steps 2 and 3 run again on the phone.
+ */
 import { computed } from 'vue'
 import type { RangeLayer, RangeMapFunctions } from '@/core/ranges'
 import { NO_RESPONSE_TEXT } from '@/core/unconfirmed'
@@ -50,7 +61,7 @@ export function useRanges(
   type NotSaved = 'undecided' | 'theirs' | SaveFailure
   type SaveResult = 'saved' | NotSaved
 
-  const readRecords = async (layer: RangeLayer) => (await store.reload(layer, records.value))?.filter(isReadable)
+  const readStoredRecords = async (layer: RangeLayer) => (await store.reload(layer, records.value))?.filter(isReadable)
   const isChangedByColleague = (shownRecords: ShownRecord[], storedNow: StoredRecord[]) =>
     isLayerChangedByColleague(shownRecords, storedNow, unconfirmedSaves.value)
 
@@ -81,30 +92,32 @@ export function useRanges(
    */
   async function settleConflict(layer: RangeLayer): Promise<DrawFeature[] | NotSaved> {
     // Save the shapes that the map shows now. What the user draws during the following requests stays unsaved.
-    let shapes = shapesOnMap()
-    let storedNow = await readRecords(layer)
+    let shapesToSave = shapesOnMap()
+    let storedNow = await readStoredRecords(layer)
     if (!storedNow) return UNKNOWN_FAILURE
     while (isChangedByColleague(records.value, storedNow)) {
-      const version = await chooseVersion(storedNow)
-      if (!version) return 'undecided'
-      if (version === 'theirs') {
+      const versionToKeep = await chooseVersion(storedNow)
+      if (!versionToKeep) return 'undecided'
+      if (versionToKeep === 'theirs') {
         editor().addDrawDataFeatrues([], true)
         showRecords(storedNow)
         return 'theirs'
       }
-      const storedLater = await readRecords(layer)
+      // A colleague can save again while the user is deciding.
+      const storedAfterAnswer = await readStoredRecords(layer)
       // Without a response, the decision of the user stays valid.
-      const isDecisionValid = !storedLater || !isChangedByColleague(updateShownRecords([], storedNow), storedLater)
+      const isDecisionValid =
+        !storedAfterAnswer || !isChangedByColleague(updateShownRecords([], storedNow), storedAfterAnswer)
       if (isDecisionValid) {
-        if (version === 'both') return addShapesOfColleagues(storedNow)
+        if (versionToKeep === 'both') return addShapesOfColleagues(storedNow)
         break
       }
-      // A colleague has saved again while the user was deciding: ask again.
-      storedNow = storedLater
-      shapes = shapesOnMap()
+      // Ask again, about the new records and the shapes that the user has drawn by now.
+      storedNow = storedAfterAnswer
+      shapesToSave = shapesOnMap()
     }
     records.value = updateShownRecords(records.value, storedNow)
-    return shapes
+    return shapesToSave
   }
 
   async function writeRecords(layer: RangeLayer, shapes: DrawFeature[]): Promise<'saved' | SaveFailure> {
