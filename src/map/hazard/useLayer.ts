@@ -1,8 +1,20 @@
-/* Shows one layer of the hazard map, as a list and on the map.
-
-   Hazard points and monitoring points have `counts`: while the map is zoomed out, it shows the number of records in
-   each region. Zoomed in, the list and the map show all records of the visible area. Disasters always have a list with
-   pages, and the map shows the rows that are loaded. `useWeatherWarnings` loads and shows the weather warnings. */
+/*
+ * Shows one layer of the hazard map, as a list and on the map.
+ *
+ * Hazard points and monitoring points have `counts`: while the map is zoomed out, it shows the number of records in
+ * each region. Zoomed in, the list and the map show all records of the visible area. Disasters always have a list with
+ * pages, and the map shows the rows that are loaded. `useWeatherWarnings` loads and shows the weather warnings.
+ *
+ * What the user does changes this state and then requests rows. `showRows` needs the state when the rows arrive:
+ *
+ * | state                | before the request                         | `showRows` then sets        |
+ * | -------------------- | ------------------------------------------ | --------------------------- |
+ * | `isNewSearchPending` | set by `getListData` and `switchLayer`     | `false`                     |
+ * | `atLoadStart`        | set by `loadPage`, for the first page      |                             |
+ * | `requestedArea`      | set by `zoomEvent` and `loadVisibleArea`   |                             |
+ * | `loadedArea`         | cleared by `getListData` and `clearMap`    | `requestedArea`             |
+ * | `layerMarkers`       | cleared by `clearMap`                      | the markers of the new rows |
+ */
 import { computed, ref, shallowRef, watch } from 'vue'
 import { readNonZeroPosition } from '@/core/mapSymbols'
 import type { Row } from '@/platform/types'
@@ -62,14 +74,14 @@ export function useLayer(
 
   // ---- the list
   /** What was true when the app requested the first page of the list. */
-  let loadStart: {
+  let atLoadStart: {
     selected: Row | undefined
     /** Centres the map on a position, unless the user has moved the map since then. */
     centreUnlessMoved: MapOperations['centerTo']
   }
   function loadPage(pageNumber: number): Promise<RowsPage | ForecastPage | undefined> {
     if (isActive.value === WEATHER_WARNINGS_LAYER) return warnings.loadPage(pageNumber)
-    if (pageNumber === 1) loadStart = { selected: selected.value, centreUnlessMoved: map().centerLater() }
+    if (pageNumber === 1) atLoadStart = { selected: selected.value, centreUnlessMoved: map().centerLater() }
     return mapContent.value === 'area' ? loadVisibleArea() : loadRows(layer.value.list!(filterValues, pageNumber))
   }
   async function loadVisibleArea(): Promise<RowsPage | undefined> {
@@ -105,7 +117,7 @@ export function useLayer(
    * Whether the user has started a new search, for example with another filter, and its rows have not arrived yet. The
    * list then starts at its top, and the map may move to the first row.
    */
-  let isNewSearch = true
+  let isNewSearchPending = true
 
   /**
    * What newly loaded rows are: the first rows of a new search, the rows of the same search again, or the next page of
@@ -115,9 +127,9 @@ export function useLayer(
 
   /** Shows newly loaded rows on the map. `from`: index of the first new row in the list. */
   function showRows(from: number) {
-    const firstPage = isNewSearch ? 'newSearch' : 'reload'
-    const newRows: NewRows = from === 0 ? firstPage : 'nextPage'
-    isNewSearch = false
+    const kindOfFirstPage = isNewSearchPending ? 'newSearch' : 'reload'
+    const newRows: NewRows = from === 0 ? kindOfFirstPage : 'nextPage'
+    isNewSearchPending = false
     const oldSelection = selected.value
     selectSameRecord(newRows)
     if (mapContent.value === 'counts') return
@@ -158,9 +170,9 @@ export function useLayer(
   function centreOnFirstRow(at: MapMarker['lonlat'], oldSelection: Row | undefined) {
     // If the user selected a record while the new list was loading, the map has moved to this record. The record is not
     // in the new list, so move the map in any case.
-    const wasSelectedMeanwhile = oldSelection && oldSelection !== loadStart.selected
+    const wasSelectedMeanwhile = oldSelection && oldSelection !== atLoadStart.selected
     if (wasSelectedMeanwhile) map().centerTo(at)
-    else loadStart.centreUnlessMoved(at)
+    else atLoadStart.centreUnlessMoved(at)
   }
 
   function createMarkers(rows: Row[]): MapMarker[] {
@@ -182,11 +194,11 @@ export function useLayer(
   const loadRegionCounts = createRegionCountLoader(requests)
   let regionLevel = '省'
   /** Number of the latest request for counts. Increase it to ignore the responses to earlier requests. */
-  let countsRequest = 0
+  let latestCountsRequest = 0
   async function drawCounts() {
-    const ownRequest = ++countsRequest
+    const ownRequest = ++latestCountsRequest
     const bubbles = await loadRegionCounts(layer.value, filterValues, regionLevel)
-    if (ownRequest !== countsRequest) return
+    if (ownRequest !== latestCountsRequest) return
     if (bubbles) editor().addMarkerCluster(bubbles)
     else reportLoadFailure(layer.value.label)
   }
@@ -194,7 +206,7 @@ export function useLayer(
   // ---- changes by the user
   /** Removes markers and counts from the map, but not the marks at the phone's position and at the selected record. */
   function clearMap() {
-    countsRequest++
+    latestCountsRequest++
     layerMarkers.value = []
     loadedArea = undefined
     map().removeMarkers()
@@ -229,9 +241,9 @@ export function useLayer(
    */
   function getListData({ keepPosition = false } = {}) {
     const showsRecords = layerMarkers.value.length > 0 || selected.value !== undefined
-    if (!keepPosition) isNewSearch = true
+    if (!keepPosition) isNewSearchPending = true
     // While a new search has not shown any record yet, there is no position to keep.
-    else if (showsRecords) isNewSearch = false
+    else if (showsRecords) isNewSearchPending = false
     rowList()?.scrollToTop()
     loadedArea = undefined
     void list.reload()
@@ -240,7 +252,7 @@ export function useLayer(
 
   function switchLayer(layerNumber: LayerNumber) {
     isActive.value = layerNumber
-    isNewSearch = true
+    isNewSearchPending = true
     selected.value = undefined
     clearMap()
     map().removeMarkLayer()
