@@ -1,4 +1,19 @@
-/* Selects drawn shapes, moves their corners, finishes and deletes them. */
+/*
+ * Selects drawn shapes, moves their corners, finishes and deletes them. These functions end the running tool:
+ *
+ * | function                   | an unfinished shape                   | the corner marks | the selection |
+ * | -------------------------- | ------------------------------------- | ---------------- | ------------- |
+ * | `removeInteraction`        | is discarded                          | stay             | stays         |
+ * | `endTool`                  | is discarded                          | are removed      | stays         |
+ * | `cancelTool` (`editor.ts`) | is discarded                          | are removed      | is cleared    |
+ * | `finishEditing`            | is completed if it has enough corners | are removed      | is cleared    |
+ *
+ * All of them smooth the shapes again whose corners `editShape` has shown (`unsmoothedShapes`). `finishEditing` clears
+ * the selection only if the user has drawn or edited something since the map was opened (`shapesToFinish`).
+ *
+ * Whoever adds or removes a drawn shape changes both `vectorDrawSource`, which the map shows, and the list
+ * `featuresBak`.
+ */
 import Collection from 'ol/Collection.js'
 import type Feature from 'ol/Feature.js'
 import type { Coordinate } from 'ol/coordinate.js'
@@ -45,10 +60,7 @@ const smoothen = (feature: Feature) => reshape(feature, (positions) => smoothCor
 
 // ---- tools in general
 
-/**
- * Ends the running tool and discards an unfinished shape. The transform mode and the drawing of temporary shapes stay
- * active.
- */
+/** Ends the running tool. The transform mode and the drawing of temporary shapes stay active. */
 export function removeInteraction(e: EditorState) {
   if (e.runningTool) e.map.removeInteraction(e.runningTool)
   if (e.snapTool) e.map.removeInteraction(e.snapTool)
@@ -59,7 +71,7 @@ export function removeInteraction(e: EditorState) {
   e.shell.mapDiv.style.cursor = ''
 }
 
-/** Ends the running tool and hides the corner marks. The selected shapes stay selected. */
+/** Ends the running tool and removes the corner marks. */
 export function endTool(e: EditorState) {
   removeInteraction(e)
   clearPointLayer(e)
@@ -109,10 +121,10 @@ export const clearSelection = (e: EditorState) => selectShapes(e, [])
 export const selectFeature = (e: EditorState) => markCorners(e, e.selectFeatures)
 
 /**
- * Lets the user drag boxes, and selects the shapes that a box touches. Calls `selected` after each box, even if the box
- * touches no shape.
+ * Lets the user drag boxes, and selects the shapes that a box touches. Calls `onBoxDrawn` after each box, even if the
+ * box touches no shape.
  */
-export function mapBoxSelect(e: EditorState, selected: () => void) {
+export function mapBoxSelect(e: EditorState, onBoxDrawn: () => void) {
   hideTip(e)
   removeInteraction(e)
   e.shell.mapDiv.style.cursor = 'crosshair'
@@ -123,7 +135,7 @@ export function mapBoxSelect(e: EditorState, selected: () => void) {
     const isTouched = (shape: Feature) => shape.getGeometry()!.intersectsExtent(extent)
     selectShapes(e, e.vectorDrawSource.getFeatures().filter(isTouched))
     e.shell.mapDiv.style.cursor = ''
-    selected()
+    onBoxDrawn()
   })
 }
 
@@ -155,8 +167,8 @@ export function mapBorderSelect(e: EditorState) {
 
 // ---- corners
 
-/** Lets the user move the corners of the selected shapes. `feature`: see `editorEnd`. */
-export function editShape(e: EditorState, feature?: Feature) {
+/** Lets the user move the corners of the selected shapes. `shapeToName`: see `editorEnd`. */
+export function editShape(e: EditorState, shapeToName?: Feature) {
   removeInteraction(e)
   if (!e.selectFeatures.length) return
   // Hide the handles for moving and scaling, because they would cover the corners.
@@ -174,19 +186,19 @@ export function editShape(e: EditorState, feature?: Feature) {
     features.forEach(updateArrowsAndSectionLabels)
     markCorners(e, features.getArray())
     e.shell.successTip.hidden = false
-    editorEnd(e, feature)
+    editorEnd(e, shapeToName)
   })
 }
 
 // ---- finishing
 
 /**
- * Tells `finishEditing` that the user has drawn or edited something. If `feature` is given, `finishEditing` also asks
- * for the name of this shape.
+ * Tells `finishEditing` that the user has drawn or edited something. Despite its name, ends nothing. `shapeToName`: the
+ * shape for whose name `finishEditing` asks.
  */
-export function editorEnd(e: EditorState, feature?: Feature) {
+export function editorEnd(e: EditorState, shapeToName?: Feature) {
   e.shapesToFinish ??= []
-  if (feature && !e.shapesToFinish.includes(feature)) e.shapesToFinish.push(feature)
+  if (shapeToName && !e.shapesToFinish.includes(shapeToName)) e.shapesToFinish.push(shapeToName)
 }
 
 /**
@@ -213,6 +225,7 @@ export function completeUnfinishedShape(e: EditorState) {
  * shapes. If the map shows names, also asks for the names of new shapes.
  */
 export function finishEditing(e: EditorState) {
+  // First complete the unfinished shape, because `endTool` would discard it.
   completeUnfinishedShape(e)
   endTool(e)
   hideTip(e)
@@ -225,6 +238,7 @@ export function finishEditing(e: EditorState) {
   clearSelection(e)
   reSetFromBak(e)
   if (!isShowFeatureName) return
+  // The shapes stay in this list, so the next call asks again for each name that is still missing.
   for (const feature of e.shapesToFinish) {
     if (!e.featuresBak.includes(feature)) continue
     addFeatureNameLayer(e, feature)
