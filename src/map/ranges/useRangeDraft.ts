@@ -1,5 +1,14 @@
-/* The draft of the range map: shapes that the user has drawn and not saved. Stores them while the user draws, and
-   offers to restore them when the map is opened again. */
+/*
+ * The draft of the range map: shapes that the user has drawn and not saved. Stores them while the user draws, and
+ * offers to restore them when the map is opened again. When the map opens, `start` runs these steps:
+ *
+ * 1. Find the draft of the previous visit, the earlier draft, and select its layer. What the user draws from now on
+ *    belongs to the selected layer.
+ * 2. Wait until a save of the previous visit has ended, and read the draft again: the save may have deleted it.
+ * 3. Load the layer.
+ * 4. If there is an earlier draft, ask the user whether to restore it. Until they have decided, they can't switch to
+ *    another layer, and `draftAutosave.ts` stores their new shapes beside the earlier draft.
+ */
 import { onUnmounted } from 'vue'
 import { rangeDraftKey, rangeLayers } from '@/core/ranges'
 import type { Messages } from '@/platform/types'
@@ -27,11 +36,11 @@ export function useRangeDraft(
   /** Returns the shapes that belong to no record yet. */
   const newShapes = () => shapesOnMap().filter((shape) => !sourceRecordOf(shape))
   function createDraft(shapes: DrawFeature[]): RangeDraft {
-    const isKnown = state.value === 'ready' || state.value === 'saving'
+    const areRecordsKnown = state.value === 'ready' || state.value === 'saving'
     return {
       LAYERID: currentLayer.value.LAYERID,
       online: store.usesServer(),
-      records: isKnown ? records.value : undefined,
+      records: areRecordsKnown ? records.value : undefined,
       shapes: shapes.map((shape) => ({ of: records.value.indexOf(sourceRecordOf(shape) as ShownRecord), shape })),
       sent: unconfirmedSaves.value,
     }
@@ -41,7 +50,8 @@ export function useRangeDraft(
     if (!isStorageFullReported) messages.toast('手机存储空间不足，没保存的范围可能丢失，请尽快保存')
     isStorageFullReported = true
   }
-  // The second key is used while the first one has the draft of another point with the same code.
+  // Two points can have the same code, and then also the same `draftKey`. If this key has the draft of the other point,
+  // the draft of this point gets the second key.
   const autosaves = [draftKey, `${draftKey}:second`].map((key) =>
     createDraftAutosave(
       key,
@@ -54,9 +64,9 @@ export function useRangeDraft(
   /** Chooses the key with the draft of this point. Without such a draft, chooses a key that no other point uses. */
   async function chooseAutosave() {
     const drafts = await Promise.all(autosaves.map((one) => one.read()))
-    const isOther = await Promise.all(drafts.map((draft) => !!draft && store.isDraftOfOtherPoint(draft)))
-    const ownIndex = drafts.findIndex((draft, index) => draft && !isOther[index])
-    const freeIndex = isOther.indexOf(false)
+    const isOfOtherPoint = await Promise.all(drafts.map((draft) => !!draft && store.isDraftOfOtherPoint(draft)))
+    const ownIndex = drafts.findIndex((draft, index) => draft && !isOfOtherPoint[index])
+    const freeIndex = isOfOtherPoint.indexOf(false)
     autosave = autosaves[ownIndex < 0 ? freeIndex : ownIndex] ?? autosave
   }
   function storeDraftSoon() {
@@ -69,71 +79,78 @@ export function useRangeDraft(
   onUnmounted(() => document.removeEventListener('visibilitychange', storeDraftNow))
 
   // ---- restoring
-  /** Whether the user still has to decide about an earlier draft. They can't switch to another layer until then. */
+  /** Whether the user still has to decide about the earlier draft. */
   let isUndecided = false
 
   /** Returns the draft's shapes of one record; for -1 its new shapes. */
   const draftShapesOf = ({ shapes }: RangeDraft, index: number) =>
     shapes.filter(({ of }) => of === index).map(({ shape }) => shape)
   /**
-   * Whether the shapes of the draft have to be added to the loaded server version. This is the case if the user drew
-   * them offline, when the phone had no records of the layer.
+   * Whether the user drew the shapes offline, when the phone had no records of the layer, and the map now shows the
+   * server version. If an unconfirmed save of the draft has arrived, the server version already has its shapes.
    */
-  function belongsToServerVersion(storedDraft: RangeDraft): boolean {
-    const hasArrived = records.value.some(({ stored }) => storedDraft.sent.includes(stored.BOUNDARY))
-    const wasEmptyOnPhone = !storedDraft.online && storedDraft.records?.length === 0
-    return store.usesServer() && wasEmptyOnPhone && state.value === 'ready' && !hasArrived
+  function belongsToServerVersion(earlierDraft: RangeDraft): boolean {
+    const hasSaveArrived = records.value.some(({ stored }) => earlierDraft.sent.includes(stored.BOUNDARY))
+    const wasEmptyOnPhone = !earlierDraft.online && earlierDraft.records?.length === 0
+    return store.usesServer() && wasEmptyOnPhone && state.value === 'ready' && !hasSaveArrived
   }
   /** Replaces the loaded records by those of the draft. Shapes that the user has drawn in this visit stay. */
-  function replaceLoadedRecords(storedDraft: RangeDraft, draftRecords: ShownRecord[]) {
+  function replaceLoadedRecords(earlierDraft: RangeDraft, draftRecords: ShownRecord[]) {
     const shapesOfThisVisit = newShapes()
     editor().addDrawDataFeatrues([], true)
     records.value = draftRecords
-    draftRecords.forEach((record, at) => editor().addDrawDataFeatrues(draftShapesOf(storedDraft, at), false, record))
-    editor().addDrawDataFeatrues([...draftShapesOf(storedDraft, -1), ...shapesOfThisVisit])
+    draftRecords.forEach((record, at) => editor().addDrawDataFeatrues(draftShapesOf(earlierDraft, at), false, record))
+    editor().addDrawDataFeatrues([...draftShapesOf(earlierDraft, -1), ...shapesOfThisVisit])
   }
-  async function restoreDraft(storedDraft: RangeDraft) {
-    if (belongsToServerVersion(storedDraft)) {
-      editor().addDrawDataFeatrues(draftShapesOf(storedDraft, -1))
+  /**
+   * Shows the shapes of the draft. This depends on the records that the map had when the user drew them:
+   *
+   * - None on the phone, and the map now shows the server version (`belongsToServerVersion`): adds the shapes to it.
+   * - Unknown, because loading had failed: adds the shapes to the loaded records.
+   * - In all other cases, the records of the draft replace the loaded records.
+   *
+   * Except in the first case, `switchForDraft` chooses where the shapes are saved.
+   */
+  async function restoreDraft(earlierDraft: RangeDraft) {
+    if (belongsToServerVersion(earlierDraft)) {
+      editor().addDrawDataFeatrues(draftShapesOf(earlierDraft, -1))
       return
     }
-    if (storedDraft.records) replaceLoadedRecords(storedDraft, storedDraft.records)
-    // The records could not be loaded when the draft was drawn, so the draft has only new shapes.
-    else editor().addDrawDataFeatrues(draftShapesOf(storedDraft, -1))
-    unconfirmedSaves.value = storedDraft.sent
-    await store.switchForDraft(storedDraft, currentLayer.value)
-    if (storedDraft.records) state.value = 'ready'
+    if (earlierDraft.records) replaceLoadedRecords(earlierDraft, earlierDraft.records)
+    else editor().addDrawDataFeatrues(draftShapesOf(earlierDraft, -1))
+    unconfirmedSaves.value = earlierDraft.sent
+    await store.switchForDraft(earlierDraft, currentLayer.value)
+    if (earlierDraft.records) state.value = 'ready'
   }
 
-  async function offerToRestore(storedDraft: RangeDraft) {
+  async function offerToRestore(earlierDraft: RangeDraft) {
     // If the loaded shapes equal the draft, the draft was saved before the app closed: don't offer to restore it.
-    const draftShapes = storedDraft.shapes.map(({ shape }) => shape)
+    const draftShapes = earlierDraft.shapes.map(({ shape }) => shape)
     const isSaved = state.value === 'ready' && haveSameShapes(draftShapes, shownLayer.loadedShapes())
     const isRestoreWanted = isSaved ? false : await askToRestoreDraft(messages)
     if (isRestoreWanted === undefined) return
     isUndecided = false
-    if (isRestoreWanted) await restoreDraft(storedDraft)
+    if (isRestoreWanted) await restoreDraft(earlierDraft)
     await autosave.replaceEarlierDraft()
     // If the draft was not restored, show the first layer again instead of the draft's layer.
-    if (!isRestoreWanted && storedDraft.LAYERID !== rangeLayers[0]!.LAYERID && !hasUnsavedShapes())
+    if (!isRestoreWanted && earlierDraft.LAYERID !== rangeLayers[0]!.LAYERID && !hasUnsavedShapes())
       await shownLayer.switchLayer(rangeLayers[0]!)
   }
 
-  /** Loads the first layer when the map opens. If there is a draft, loads its layer and offers to restore the draft. */
+  /** Loads the first layer, or that of the earlier draft, and offers to restore this draft. */
   async function start() {
     if (isEdit) await chooseAutosave()
     const readDraft = () => (isEdit ? autosave.read() : undefined)
-    // Select the layer of the draft before anything else: new shapes are added to the selected layer.
-    const draftBeforeSave = await readDraft()
-    const layer = rangeLayers.find(({ LAYERID }) => LAYERID === draftBeforeSave?.LAYERID)
+    const draftBeforeWaiting = await readDraft()
+    const layer = rangeLayers.find(({ LAYERID }) => LAYERID === draftBeforeWaiting?.LAYERID)
     if (layer && layer !== currentLayer.value) shownLayer.selectLayer(layer)
-    // A save of the previous visit may still be running. Wait until it has ended: it may delete the draft.
+    // A save holds this lock until it has ended.
     await navigator.locks.request(draftKey, () => undefined)
-    const storedDraft = draftBeforeSave && (await readDraft())
-    isUndecided = !!storedDraft
-    if (!storedDraft && isEdit) void autosave.replaceEarlierDraft()
+    const earlierDraft = draftBeforeWaiting && (await readDraft())
+    isUndecided = !!earlierDraft
+    if (!earlierDraft && isEdit) void autosave.replaceEarlierDraft()
     await shownLayer.loadLayer()
-    if (storedDraft) await offerToRestore(storedDraft)
+    if (earlierDraft) await offerToRestore(earlierDraft)
   }
 
   return {
