@@ -1,17 +1,20 @@
 /*
- * The input of a form that is not saved yet: what the draft stores of it, and how it is restored into the opened
- * record. `DraftInput` in `applyDraft.ts` explains `fields`, `before`, `first` and `copied`.
+ * The input of a form that is not saved yet: what the draft stores of it, and how it is restored. Besides the input
+ * (`fields`), a draft contains what was in the record before the user typed:
+ * - `before`: the values of an existing record. `gone`: this record was deleted on the server.
+ * - `first`: the values that the form had set itself in a new record. `copied`: this record was started as a copy of
+ *   another one, and `first` lacks the copied values.
  *
- * The record may open in another way than when the user typed the draft. `situationOf` names the situation:
+ * `situationOf` finds out what has happened to the record since then. The first row that applies counts:
  *
- * | draft of           | record opens as        | situation       | what `restore` does                                    |
- * | ------------------ | ---------------------- | --------------- | ------------------------------------------------------ |
- * | an existing record | existing               | 'mergeable'     | merges: `before` shows what colleagues have changed    |
- * | a new record       | existing: it was saved | 'mergeable'     | merges: `first` shows what colleagues have changed     |
- * | a copy (`copied`)  | existing: it was saved | 'not mergeable' | shows the input without a merge: `first` is incomplete |
- * | a new record       | new                    | 'new'           | also restores what the form had set itself (`first`)   |
- * | an existing record | new                    | 'deleted'       | shows the input, but the record can't be saved         |
- * | any record         | new, from a local copy | 'local copy'    | shows the input, and keeps `before` for a merge online |
+ * | record opens as        | draft contains           | because                                   | situation       |
+ * | ---------------------- | ------------------------ | ----------------------------------------- | --------------- |
+ * | existing               | `before`                 | the user has changed this existing record | 'mergeable'     |
+ * | existing               | `first` without `copied` | the new record was saved since then       | 'mergeable'     |
+ * | existing               | anything else            | the draft lacks values for a merge        | 'not mergeable' |
+ * | new, from a local copy | anything                 | the record was opened offline             | 'local copy'    |
+ * | new                    | `before` or `gone`       | the existing record was deleted           | 'deleted'       |
+ * | new                    | neither                  | the new record was never saved            | 'new'           |
  */
 import type { Row } from '@/platform/types'
 import { pickFieldsWithGroups, type FieldGroups } from '../merge'
@@ -67,10 +70,7 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
   }
 
   // ---- what the draft stores
-  /**
-   * Returns the input (`fields`), and the values that the form had set itself (`first`). Values that were copied from
-   * another record are left out.
-   */
+  /** Returns the input in a new record, without copied values: the original may change before the record is saved. */
   function inputAndPresetValues(): { fields: Row; first: Row; copied?: true } {
     const { unchangedRecord: base } = formRecord
     const { copiedFrom } = opened.value
@@ -78,7 +78,7 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
     const fields = pickFieldsWithGroups(Object.keys(unsavedFields()), record, base, fieldGroups)
     return { fields, first: changedFieldValues(base, copiedFrom), copied: true }
   }
-  /** Returns the input (`fields`), and the values that the existing record had in these fields (`before`). */
+  /** Returns the input in an existing record. `before` also contains the record keys, which `isPartDeleted` needs. */
   function inputAndValuesBefore(): { fields: Row; before: Row } {
     const { unchangedRecord: base } = formRecord
     const changedFields = Object.keys(unsavedFields())
