@@ -1,14 +1,21 @@
 /*
  * How every save works: it keeps what colleagues have changed since the record was opened. After a lost response it
  * does not store a record twice, unless the record is new and its store has no `find`. Stores only send the record.
- * What happens to a save without a response:
- * - Before the record is sent, the phone stores the input as an attempt. The next save first asks the server whether
- *   that attempt has arrived (`find`): this file.
- * - The user reads that the outcome is unknown. They may leave, or continue offline: useFormPage.ts.
- * - The attempts are stored in the draft. The user can restore the draft when they open the record again: useDraft.ts.
- * - The attempts show which values on the server come from the user, and which from a colleague: applyDraft.ts and
- *   ../merge.ts.
- * - If the form continues offline, the later upload uses the attempts, too: `unconfirmedRecords` in store.ts.
+ * Some of them need several requests for that: the steps (`runStep`).
+ *
+ * `SaveProgress` tells the next save what the server may already have. The draft contains it:
+ *
+ * | request         | outcome or result                       | kept in | the next save                               |
+ * | --------------- | --------------------------------------- | ------- | ------------------------------------------- |
+ * | new record      | `noResponse: 'sent'` or `isPartlySaved` | `tries` | first looks for the record on the server    |
+ * | existing record | `noResponse: 'sent'` or `isPartlySaved` | `tries` | knows that these values are the user's own  |
+ * | either          | any other failure                       | -       | sends the record again                      |
+ * | step            | `undefined`: no response                | `sent`  | first looks for the result on the server    |
+ * | step            | `false`: refused                        | -       | sends the step again                        |
+ * | step            | any other result                        | `steps` | skips the step, unless its data has changed |
+ *
+ * After a successful save, the caller deletes the progress. The attempts in `tries` are also used when a draft is
+ * restored (applyDraft.ts), and by the later upload if the form continues offline (`unconfirmedRecords` in store.ts).
  */
 import { timeText } from '@/core/dates'
 import { alreadySavedText } from '@/core/unconfirmed'
@@ -101,11 +108,16 @@ export async function findArrivedAttempt<A, Found extends object>(
   return 'absent'
 }
 
+/**
+ * What the `send` of a step returns. `false`: the server refused the request. `undefined`: any other failure, so the
+ * request may have arrived.
+ */
+type StepResponse<T> = T | false | undefined
 const dataAsText = (data: unknown) => JSON.stringify(data ?? null)
 /** Returns the function that runs the steps of a save: see `SaveContext.runStep`. */
 export function createStepRunner({ progress, storeProgress }: StoredProgress): SaveContext['runStep'] {
   /** Sends a step, and remembers the request until the server has answered it. */
-  async function sendStep<T>(name: string, data: unknown, send: () => Promise<T | false | undefined>) {
+  async function sendStep<T>(name: string, data: unknown, send: () => Promise<StepResponse<T>>) {
     const earlierRequests = progress.sent[name] ?? []
     progress.sent[name] = [...earlierRequests, { data, at: timeText() } as UnconfirmedRequest<never>]
     await storeProgress()
@@ -116,9 +128,9 @@ export function createStepRunner({ progress, storeProgress }: StoredProgress): S
     }
     return result
   }
-  function finishStep<T>(name: string, data: string, result: T): T {
+  function finishStep<T>(name: string, dataText: string, result: T): T {
     delete progress.sent[name]
-    progress.steps[name] = { data, result }
+    progress.steps[name] = { data: dataText, result }
     void storeProgress()
     return result
   }
@@ -126,19 +138,19 @@ export function createStepRunner({ progress, storeProgress }: StoredProgress): S
   return async <D, T>(
     name: string,
     data: D,
-    send: (earlierResult: T | undefined) => Promise<T | false | undefined>,
+    send: (earlierResult: T | undefined) => Promise<StepResponse<T>>,
     find?: FindSent<D, { result: T }>,
   ) => {
     const dataText = dataAsText(data)
-    const finished = progress.steps[name] as { data: string; result: T } | undefined
-    const unconfirmed: UnconfirmedRequest<D>[] = progress.sent[name] ?? []
-    if (finished?.data === dataText && !unconfirmed.length) return finished.result
-    const arrived = await findArrivedAttempt(unconfirmed, find)
+    const earlierRun = progress.steps[name] as { data: string; result: T } | undefined
+    const unconfirmedRequests: UnconfirmedRequest<D>[] = progress.sent[name] ?? []
+    if (earlierRun?.data === dataText && !unconfirmedRequests.length) return earlierRun.result
+    const arrived = await findArrivedAttempt(unconfirmedRequests, find)
     if (arrived === 'noResponse') return undefined
     if (arrived !== 'absent' && dataAsText(arrived.attempt.data) === dataText)
       return finishStep(name, dataText, arrived.found.result)
 
-    const earlierResult = arrived === 'absent' ? finished?.result : arrived.found.result
+    const earlierResult = arrived === 'absent' ? earlierRun?.result : arrived.found.result
     const sendData = () => send(earlierResult)
     // Without `find`, no later save could use the request.
     const result = await (find ? sendStep(name, data, sendData) : sendData())
@@ -194,8 +206,8 @@ export async function saveExistingRecord(
   if (current.refused) return refusedOutcome(current.refused)
   if (current.readOnlyBecause) return outdatedOutcome(current.readOnlyBecause)
   if (current.gone) return stoppedOutcome(RECORD_GONE_MESSAGE)
-  const attempts = progress.tries.map(fieldsChangedByAttempt)
-  const merged = current.record ? mergeForSave(record, baseVersion, current.record, fieldGroups, attempts) : record
+  const sentValues = progress.tries.map(fieldsChangedByAttempt)
+  const merged = current.record ? mergeForSave(record, baseVersion, current.record, fieldGroups, sentValues) : record
   const changedFields = Object.keys(changedFieldValues(record, baseVersion))
   const typed = pickFieldsWithGroups(changedFields, record, baseVersion, fieldGroups)
   const send = () => method.save(merged, context)
@@ -237,9 +249,9 @@ function alreadyCreatedOutcome(
 /** Merges the input into the record that an earlier attempt has created. */
 function mergeWithCreatedRecord({ progress, fieldGroups }: SaveSetup, input: Row, created: Row | undefined): Row {
   if (!created) return input
-  const attempts = progress.tries.map(({ data, as }) => ({ ...data, ...as }))
+  const sentRecords = progress.tries.map(({ data, as }) => ({ ...data, ...as }))
   // Take the first attempt as the base version. Later attempts may not have arrived, so their changes are sent again.
-  return mergeForSave(input, attempts[0]!, created, fieldGroups, attempts)
+  return mergeForSave(input, sentRecords[0]!, created, fieldGroups, sentRecords)
 }
 
 /**
