@@ -28,6 +28,7 @@ import {
   createStepRunner,
   type RecordToAdd,
   type SaveAttempt,
+  type SaveProgress,
   type SaveSetup,
   type StoredProgress,
 } from './saving'
@@ -68,14 +69,22 @@ export interface SaveOptions {
   /** Replaces the form's own store, for a page that saves several records together. */
   saveMethod?: SaveMethod
 }
-/** What the steps of one save share. */
-interface RunningSave extends StoredProgress {
-  /** The record as it was opened. */
-  found: OpenedForm
-  /** The record as the user has filled it in. What they type during the save is not part of it. */
+/**
+ * What the functions of one save share. `found` and `progress` are the form's own objects: until the save ends, change
+ * them, but don't replace them. `sentInput` is a copy.
+ */
+interface CurrentSave extends StoredProgress {
+  /** The object in `opened`. If the input becomes a second record, `makeSeparateRecord` changes its `key`. */
+  readonly found: OpenedForm
+  /** The object in the draft (`achieved`): saving.ts changes it, and `storeProgress` stores the draft. */
+  readonly progress: SaveProgress
+  /**
+   * The record as the user has filled it in, without what they type during the save. The store can set fields in it
+   * (`setFields`), and `prepareSecondRecord` copies the record again.
+   */
   sentInput: Row
-  method: SaveMethod
-  callbacks: SaveOptions
+  readonly method: SaveMethod
+  readonly callbacks: SaveOptions
 }
 /** A save waits no longer than this for the phone to store its progress. Then it sends the record all the same. */
 const STORAGE_TIMEOUT_MS = 2000
@@ -171,17 +180,17 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
 
   const photoFields = rows.flatMap((row) => (row.kind === 'photos' ? [row.field] : []))
   /**
-   * Makes the input a separate record: sets a new record key, and the current time in fields where the form had set the
-   * time.
+   * Makes the input a separate record: changes its record key everywhere (in fields of the record, `opened` and
+   * `keyIfNew`), and sets the current time in fields where the form had set the time. `applyDay` calls this before the
+   * record is sent, and `prepareSecondRecord` during the save.
    */
   function makeSeparateRecord(): void {
-    const key = NewGuid()
-    // Fields of the record can contain the record key, too.
-    for (const field in record) if (keyIfNew && record[field] === keyIfNew) formRecord.presetFields({ [field]: key })
-    // Change this object, don't replace it: a running save still uses it as `found`.
-    if (opened.value.key === keyIfNew) opened.value.key = key
+    const newKey = NewGuid()
+    for (const field in record) if (keyIfNew && record[field] === keyIfNew) formRecord.presetFields({ [field]: newKey })
+    // Don't replace this object: the current save uses it as `found`.
+    if (opened.value.key === keyIfNew) opened.value.key = newKey
     triggerRef(opened)
-    keyIfNew = key
+    keyIfNew = newKey
     presetTime.setCurrentTime()
     presetTime.setLaterThan(getProgress().tries.map(({ data }) => data))
   }
@@ -196,8 +205,8 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
   }
 
   /** Returns what a store gets for a save, besides the record. */
-  function contextOf(save: RunningSave, existingKey = '', at = timeText()): SaveContext {
-    const { found, progress, storeProgress } = save
+  function contextOf(currentSave: CurrentSave, existingKey = '', at = timeText()): SaveContext {
+    const { found, progress, storeProgress } = currentSave
     return {
       opened: found,
       existingKey,
@@ -212,24 +221,24 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
       },
       setFields(fields) {
         formRecord.setFieldsFromStore(fields)
-        Object.assign(save.sentInput, copyAsJson(fields))
+        Object.assign(currentSave.sentInput, copyAsJson(fields))
       },
       options: formRecord.options,
     }
   }
-  const setupOf = (save: RunningSave): SaveSetup => ({
-    method: save.method,
-    progress: save.progress,
-    storeProgress: save.storeProgress,
+  const setupOf = (currentSave: CurrentSave): SaveSetup => ({
+    method: currentSave.method,
+    progress: currentSave.progress,
+    storeProgress: currentSave.storeProgress,
     fieldGroups,
-    createContext: (existingKey, at) => contextOf(save, existingKey, at),
+    createContext: (existingKey, at) => contextOf(currentSave, existingKey, at),
   })
 
-  function sendNewRecord(save: RunningSave): Promise<Outcome> {
-    const { confirmSecondRecord = async () => true, onSeparated, fileNames } = save.callbacks
+  function sendNewRecord(currentSave: CurrentSave): Promise<Outcome> {
+    const { confirmSecondRecord = async () => true, onSeparated, fileNames } = currentSave.callbacks
     const recordToAdd = (): RecordToAdd => ({
-      record: save.sentInput,
-      typed: changedFieldValues(save.sentInput, formRecord.unchangedRecord),
+      record: currentSave.sentInput,
+      typed: changedFieldValues(currentSave.sentInput, formRecord.unchangedRecord),
       // A getter, because the user may add another file while the save is running.
       get files() {
         return fileNames?.()
@@ -245,28 +254,28 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
       if (isWanted && !other) makeSeparateRecord()
       await onSeparated?.(firstKey, files)
       // Copy the record only now: `onSeparated` has removed the photos of the first record from it.
-      save.sentInput = copyAsJson(record)
+      currentSave.sentInput = copyAsJson(record)
       return isWanted && recordToAdd()
     }
-    return saveNewRecord(setupOf(save), recordToAdd(), prepareSecondRecord)
+    return saveNewRecord(setupOf(currentSave), recordToAdd(), prepareSecondRecord)
   }
-  function sendExistingRecord(save: RunningSave): Promise<Outcome> {
-    const { found, sentInput } = save
-    return saveExistingRecord(setupOf(save), {
+  function sendExistingRecord(currentSave: CurrentSave): Promise<Outcome> {
+    const { found, sentInput } = currentSave
+    return saveExistingRecord(setupOf(currentSave), {
       record: sentInput,
       baseVersion: formRecord.withDerivedFields(found.record),
       readServerVersion: () => readServerVersion(found),
     })
   }
-  function sendRecord(save: RunningSave): Promise<Outcome> {
-    const { isNew, onPhone } = save.found
-    if (isNew) return sendNewRecord(save)
+  function sendRecord(currentSave: CurrentSave): Promise<Outcome> {
+    const { isNew, onPhone } = currentSave.found
+    if (isNew) return sendNewRecord(currentSave)
     // An existing record that is stored on the phone has no server version to merge with.
-    if (onPhone) return save.method.save(save.sentInput, contextOf(save))
-    return sendExistingRecord(save)
+    if (onPhone) return currentSave.method.save(currentSave.sentInput, contextOf(currentSave))
+    return sendExistingRecord(currentSave)
   }
   /** Continues with the saved record. Keeps what the user typed during the save: it is not saved yet. */
-  function continueWithSaved({ found, sentInput }: RunningSave, changedBySave: Row | undefined): void {
+  function continueWithSaved({ found, sentInput }: CurrentSave, changedBySave: Row | undefined): void {
     const saved = { ...sentInput, ...changedBySave }
     opened.value = { ...found, isNew: false, prefilled: undefined, lateFields: undefined, record: saved }
     const typedSince = changedFieldValues(record, sentInput)
@@ -283,22 +292,21 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
       if (isOfToday === undefined) return stoppedOutcome('')
       applyDay(isOfToday)
     }
-    const runningSave: RunningSave = {
+    const currentSave: CurrentSave = {
       found: opened.value,
       sentInput: copyAsJson(record),
       method: saveMethod,
-      // `saving.ts` changes this object. The draft contains the same object (`achieved`), so `storeProgress` stores it.
       progress: getProgress(),
       storeProgress: () => withTimeout(STORAGE_TIMEOUT_MS, storeProgress()),
       callbacks,
     }
-    const outcome = await sendRecord(runningSave)
+    const outcome = await sendRecord(currentSave)
     if (!outcome.ok) return outcome
     draftInput.clearProgress()
     // A form with `drafts: 'returned'` passes its record to the next page, which saves it. Until then the input counts
     // as unsaved.
-    if (table.drafts !== 'returned') continueWithSaved(runningSave, outcome.record)
-    return { ...outcome, added: !!runningSave.found.isNew }
+    if (table.drafts !== 'returned') continueWithSaved(currentSave, outcome.record)
+    return { ...outcome, added: !!currentSave.found.isNew }
   }
 
   const { readableForm, isLocked, isRowLocked, blockCounts, openFolds } = formRecord
