@@ -2,13 +2,15 @@
  * The form as components use it: the engine, its draft, the files of the record, and the save. For an overview of these
  * parts, see engine.ts.
  *
- * Who waits for whom:
- * - A record waits until no other page is saving it (`runningSaves.ts`). Then it opens, and its drafts are restored.
- * - A save waits for the drafts, for earlier changes of the store, and for photos that are not ready (`pendingWork`).
- * - A change of the store waits for a save that is already running, for earlier changes, for drafts that are being
- *   restored, and for photos.
- * - A copy to the phone waits for earlier changes of the store and earlier copies. It doesn't wait for a save, unless
- *   such a change does.
+ * Who waits for whom? `runningSaves.ts` tracks the saves of other pages. `pendingWork` are photos that are not ready.
+ * Changes of the store, and copies to the phone, begin when the phone goes online or offline (`storeSwitch.ts`).
+ *
+ * | what waits            | other pages' saves | own save | earlier changes, copies | drafts          | `pendingWork` |
+ * | --------------------- | ------------------ | -------- | ----------------------- | --------------- | ------------- |
+ * | a record that opens   | yes                | -        | -                       | -               | -             |
+ * | a save                | -                  | -        | yes                     | found, restored | yes           |
+ * | a change of the store | -                  | yes      | yes                     | restored        | yes           |
+ * | a copy to the phone   | -                  | -        | yes                     | -               | -             |
  */
 import { computed, inject, nextTick, onBeforeUnmount, provide, reactive, ref, type InjectionKey, type Ref } from 'vue'
 import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
@@ -71,7 +73,7 @@ export function useRecordForm(
   const form: Form = createForm(table, selectStore(stores, isOnline()), options)
   const { record, state, opened } = form
   // Components get no `save`: it skips drafts and photos. They call `Savedata`.
-  const { save, store, ...formWithoutSave } = form
+  const { save: saveRecord, store, ...formWithoutSave } = form
   /** Whether the form can't be saved now, because the phone is offline and the form has only an online store. */
   const needsNetwork = computed(() => !isOnline() && typeof stores !== 'function' && !form.isLocked())
   /** The page keeps this object, so its content is replaced. */
@@ -95,7 +97,16 @@ export function useRecordForm(
   const pendingWork = new Set<Promise<unknown>>()
 
   // ---- unsaved input
-  const hasInput = () => Object.keys(form.unsavedFields()).length > 0
+  /*
+   * | what the user has done              | `hasUnsavedInput` | `staysAsDraft` | `wouldReloadLoseInput` | `isSaved` |
+   * | ----------------------------------- | ----------------- | -------------- | ---------------------- | --------- |
+   * | typed                               | yes               | -              | -                      | -         |
+   * | typed, but the phone can't store it | yes               | -              | yes                    | -         |
+   * | typed, and a save got no response   | -                 | yes            | -                      | -         |
+   * | deferred the save (`deferSave`)     | -                 | -              | -                      | -         |
+   * | saved                               | -                 | -              | -                      | yes       |
+   */
+  const hasChangedFields = () => Object.keys(form.unsavedFields()).length > 0
   /** Whether the last save got no response, or was impossible offline. */
   let hadNoResponse = false
   /** Whether the form passes its record to another page. Such a form has no draft, so leaving it discards the input. */
@@ -116,16 +127,16 @@ export function useRecordForm(
     if (!draft.isStoringInput() && !draft.isOpening()) return false
     if (staysAsDraft()) return false
     if (draft.hasDeferredSave()) return draft.hasInputSinceDeferredSave()
-    return hasInput() || hasWaitingFiles()
+    return hasChangedFields() || hasWaitingFiles()
   }
   /** Whether leaving the form would lose photos. */
   const hasUnsavedPhotos = () =>
     pendingWork.size > 0 || draft.hasPhotosSinceDeferredSave() || photoFields.hasPhotos(form.unsavedFields())
   /** Whether a reload of the app would lose input: the phone has not stored it yet, or has no room for it. */
-  const hasUnstoredInput = () =>
+  const wouldReloadLoseInput = () =>
     pendingWork.size > 0 || ((draft.isOpening() || draft.isStorageFull()) && hasUnsavedInput())
-  reloadObstacles.add(hasUnstoredInput)
-  onBeforeUnmount(() => reloadObstacles.delete(hasUnstoredInput))
+  reloadObstacles.add(wouldReloadLoseInput)
+  onBeforeUnmount(() => reloadObstacles.delete(wouldReloadLoseInput))
 
   // ---- the phone goes online or offline while the form is open
   const storeSwitch = createStoreSwitch({ page, stores, form, draft, fileLists, pendingWork, updateMessages })
@@ -141,20 +152,20 @@ export function useRecordForm(
   // ---- saving
   /** Whether the rows accept no input, because the running save would not include it. The page with the form sets this. */
   const isInputBlocked = inject(INPUT_BLOCK, () => ref(false), true)
-  const userId = signedInUserId()
+  const userIdAtOpening = signedInUserId()
   /** Resolves when the phone has stored which files of the latest save wait for their upload. */
   let storingFiles: Promise<unknown> | undefined
   /** Whether this form has ever saved a record. */
   let wasSaved = false
   /** Whether the form was saved and nothing has changed since. */
-  const isSaved = () => wasSaved && !hasInput() && (onPhone() || !fileLists.waitingCount())
+  const isSaved = () => wasSaved && !hasChangedFields() && (onPhone() || !fileLists.waitingCount())
 
-  async function saveInSteps(wrapStore?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
+  async function runSave(wrapStore?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
     const outcome = (await waitAndCheck()) ?? (await send(wrapStore))
     // With `earlierKeys` the save has failed, but an earlier attempt has created the record. Handle the files and the
     // draft as after a successful save.
-    if (outcome.ok) await finish(outcome.keys, outcome.record)
-    else if (outcome.earlierKeys) await finish(outcome.earlierKeys)
+    if (outcome.ok) await finishSavedRecord(outcome.keys, outcome.record)
+    else if (outcome.earlierKeys) await finishSavedRecord(outcome.earlierKeys)
     return correctIfSessionExpired(outcome)
   }
   /** Waits for everything that belongs to the save. Returns why the record can't be sent. `undefined`: send it. */
@@ -201,9 +212,9 @@ export function useRecordForm(
     const onlyForThisUser: SaveMethod = {
       ...saveMethod,
       // If another user has signed in since the form was opened, the record would be stored under their name.
-      save: async (...args) => (signedInUserId() === userId ? saveMethod.save(...args) : notSentOutcome),
+      save: async (...args) => (signedInUserId() === userIdAtOpening ? saveMethod.save(...args) : notSentOutcome),
     }
-    return save({
+    return saveRecord({
       saveMethod: formStore.photoTarget ? photoFields.withoutPhotos(onlyForThisUser) : onlyForThisUser,
       storeProgress: draft.writeDraft,
       confirmSecondRecord: async () => (await page.dialog(SECOND_RECORD_QUESTION)) === 'ok',
@@ -216,7 +227,7 @@ export function useRecordForm(
     })
   }
   /** Passes the files to the saved record, and deletes the draft. `saved`: fields as the store has saved them. */
-  async function finish(recordKeys: string[], saved?: Row): Promise<void> {
+  async function finishSavedRecord(recordKeys: string[], saved?: Row): Promise<void> {
     await photoFields.upload(store().photoTarget, recordKeys[0])
     store().onSaved?.()
     wasSaved = true
@@ -250,7 +261,7 @@ export function useRecordForm(
     const hideBusyMessage = saveMessages.busy ? page.loading(saveMessages.busy) : () => {}
     const stopListening = bus.on('sessionMode', (mode) => mode === 'offline' && void copyAfterLeaving())
     try {
-      const outcome = await (runningSave = saveInSteps(wrapStore))
+      const outcome = await (runningSave = runSave(wrapStore))
       hadNoResponse = !outcome.ok && (!!outcome.noResponse || needsNetwork.value)
       return outcome.ok ? outcome : { ...outcome, message: correctPromise(outcome.message, draft.isStorageFull()) }
     } finally {
