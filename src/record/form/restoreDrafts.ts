@@ -1,13 +1,16 @@
 /*
- * What happens to the drafts of a record when the user opens the record again. `decide` returns the decision, and
- * `restoreDrafts` carries it out:
- * - 'restore': the user wants the draft. The app doesn't ask if the draft is a deferred save, or if its save has just
- *   failed (`runningSaves.ts`).
- * - 'restore deferred save': the user doesn't want the draft, but it contains a deferred save. Only later input and its
- *   photos are deleted.
- * - 'delete': the user doesn't want the draft, or the server already has its input. Its photos are deleted, too, but
- *   the photos of the record itself stay.
- * - 'keep': the user has closed the page without an answer.
+ * What happens to the drafts of a record when the user opens the record again. `restoreDrafts` goes through them, the
+ * oldest first, and does what `decide` returns:
+ *
+ * | decision                | the user                               | the stored draft               | then       |
+ * | ----------------------- | -------------------------------------- | ------------------------------ | ---------- |
+ * | 'restore'               | wants the draft, or is not asked       | stays until it is replaced     | stop       |
+ * | 'restore deferred save' | wants only the deferred save in it     | the same, without later photos | stop       |
+ * | 'delete'                | doesn't want the draft, or it is saved | is deleted, with its photos    | next draft |
+ * | 'keep'                  | has closed the page without an answer  | stays                          | stop       |
+ *
+ * The drafts of an existing record are merged first, so there is only one. Each draft of a new record is a record of
+ * its own, with its own record key, and the form takes over this key.
  */
 import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
 import { fileLocation, findUnsentFiles } from '@/components/m-video/localMedia'
@@ -68,7 +71,10 @@ export function createDraftRestorer({ page, table, form, photoFields, store, cho
     const hasSavedSteps = Object.keys(draft.achieved?.steps ?? {}).length > 0
     return !photoPathsOf(draft).length && !hasLaterInput && !hasSavedSteps && !form.wouldChangeRecord(draft)
   }
-  /** Returns what happens to a draft, and changes nothing itself. `questionNumber`: see `askOnceToRestore`. */
+  /**
+   * Returns what happens to a draft, and changes nothing itself. `questionNumber`: see `askOnceToRestore`. The
+   * user is not asked about a draft whose save has just failed (`skipRestoreQuestion`).
+   */
   async function decide(draft: Draft, questionNumber: number): Promise<Decision> {
     if (isAlreadySaved(draft)) return 'delete'
     if (isDeferredSave(draft)) return 'restore'
@@ -83,13 +89,17 @@ export function createDraftRestorer({ page, table, form, photoFields, store, cho
   }
 
   // ---- carrying out the decision
-  /** Restores the draft that was merged from these stored drafts. `id`: record key of the draft, if it is a new record. */
-  async function restore(draft: Draft, drafts: StoredDraft[], id: string | undefined): Promise<Restored | NotRestored> {
-    // If an earlier draft was discarded, the form still has the record key of that draft.
-    if (opened.value.isNew && id && id !== form.keyIfNew()) await form.load(id)
+  /** Restores the draft that was merged from `storedDrafts`. `recordKey`: that of the draft, if it is a new record. */
+  async function restoreIntoForm(
+    draft: Draft,
+    storedDrafts: StoredDraft[],
+    recordKey: string | undefined,
+  ): Promise<Restored | NotRestored> {
+    // If an earlier draft was deleted, the form still has the record key of that draft.
+    if (opened.value.isNew && recordKey && recordKey !== form.keyIfNew()) await form.load(recordKey)
     if (state.value !== 'ready') return 'notLoaded'
     if (!(await form.restore(draft, choose))) return 'unanswered'
-    return { draft, storageKeys: drafts.map(({ storageKey }) => storageKey) }
+    return { draft, storageKeys: storedDrafts.map(({ storageKey }) => storageKey) }
   }
   async function deleteWithPhotos(stored: StoredDraft): Promise<void> {
     await photoFields.deletePhotos(stored.draft.fields)
@@ -111,20 +121,20 @@ export function createDraftRestorer({ page, table, form, photoFields, store, cho
         return 'notLoaded'
       }
       const unsentPhotos = unsentFiles.map(fileLocation)
-      for (const [n, group] of groupByRecord(drafts).entries()) {
-        const merged = group.map(({ draft }) => draft).reduce(mergeDrafts)
+      for (const [questionNumber, storedDrafts] of groupByRecord(drafts).entries()) {
+        const merged = storedDrafts.map(({ draft }) => draft).reduce(mergeDrafts)
         const draft = { ...merged, here: unsentPhotos.filter((path) => merged.here?.includes(path)) }
-        switch (await decide(draft, n)) {
+        switch (await decide(draft, questionNumber)) {
           case 'keep':
             return 'unanswered'
           case 'restore':
-            return restore(draft, group, draft.id)
+            return restoreIntoForm(draft, storedDrafts, draft.id)
           case 'restore deferred save':
             await deleteDraftPhotos(draft, draft.saved)
             // `saved` can have a record key although the draft has none: the record existed when the user typed on.
-            return restore(withoutLaterInput(draft)!, group, draft.id)
+            return restoreIntoForm(withoutLaterInput(draft)!, storedDrafts, draft.id)
           case 'delete':
-            await Promise.all(group.map(deleteWithPhotos))
+            await Promise.all(storedDrafts.map(deleteWithPhotos))
         }
       }
       // Take a new record key. The form still has the key of the draft that the user has just discarded, and a record
