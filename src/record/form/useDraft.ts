@@ -5,13 +5,21 @@
  * | phase     | begins when                                               | `writeDraft` does to the stored draft  |
  * | --------- | --------------------------------------------------------- | -------------------------------------- |
  * | opening   | a record opens                                            | nothing                                |
- * | storing   | the stored drafts are restored                            | replaces it with the current input     |
+ * | storing   | the drafts are restored, or `resumeDraft` is called       | replaces it with the current input     |
  * | reloading | the record loads again after 'storing'                    | replaces it with the current input     |
  * | stopped   | the input was saved, discarded, or moved to another draft | deletes it, except for a deferred save |
  * | added     | the user has left too early, see below                    | nothing                                |
  *
  * If the user leaves during 'opening' or 'reloading', nothing may be sent. While the page is still saving, the next
  * `writeDraft` then adds the input to the stored drafts, and 'added' begins.
+ *
+ * `load` opens a record in this order:
+ * 1. Wait for saves by other pages, find the drafts, and load the record. 'opening' or 'reloading' begins.
+ * 2. For an existing record, search for drafts from before its first save. If another page is saving one of the drafts
+ *    or the record, begin again.
+ * 3. Restore the drafts, and write the new draft in their place. `waitForRestore` waits for this step alone, and only
+ *    once it has begun.
+ * 4. Let the file lists read the files (`mediaKey`). `loaded` waits for all steps.
  */
 import { nextTick, onBeforeUnmount, ref, watch } from 'vue'
 import { warnStorageFull, onAppHidden } from '@/common/script/keepInput'
