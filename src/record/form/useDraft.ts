@@ -10,8 +10,8 @@
  * | stopped   | the input was saved, discarded, or moved to another draft | deletes it, except for a deferred save |
  * | added     | the user has left too early, see below                    | nothing                                |
  *
- * If the user leaves during 'opening' or 'reloading', nothing may be sent. While the page is still saving, the next
- * `writeDraft` then adds the input to the stored drafts, and 'added' begins.
+ * If the user leaves during 'opening' or 'reloading', nothing may be sent. If the page is still saving, the next
+ * `writeDraft` then adds the input to the stored drafts, and 'added' begins. Otherwise `writeDraft` does nothing.
  *
  * `load` opens a record in this order:
  * 1. Wait for saves by other pages, find the drafts, and load the record. 'opening' or 'reloading' begins.

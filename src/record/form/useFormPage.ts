@@ -53,7 +53,7 @@ export interface FormPageSettings {
  * - An earlier attempt has already saved the record (`earlierKeys`): `leaveWithMessage` says so, and closes the page.
  * - The record was not saved, or the server sent no response: `handleFailure` says why, and the form stays open.
  *
- * The user may have left before that. They then get a notification, unless the record was saved.
+ * The user may have left before that. In the second and the third case, they then get a notification.
  */
 export function useFormPage(
   form: RecordForm,
