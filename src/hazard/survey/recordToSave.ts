@@ -1,10 +1,23 @@
+/*
+ * Decides how a survey is saved on the server: what is sent, which record the save changes, and with which version it
+ * is merged. All of this depends on the data source (`SJLY`). On the server, it gives each record its family and keys:
+ *
+ * | `SJLY`                       | family    | `SJLYID`                             | key of the record |
+ * | ---------------------------- | --------- | ------------------------------------ | ----------------- |
+ * | '1': quick report (速报)     | 'history' | key of the quick report              | `GUID`            |
+ * | '2': patrol                  | 'history' | key of the declaration (`DECLAREID`) | `GUID`            |
+ * | '3': survey project          | 'project' | the same as `F_DCXMID`               | `F_DCXMID`        |
+ * | all others: the point itself | 'base'    | not needed                           | `UNIFIEDCODE`     |
+ *
+ * A `RecordSource` has the same values in `sjly` and `sjlyid`.
+ */
 import { dayText } from '@/core/dates'
 import type { Survey } from '@/core/records'
 import { recordFamilyOf, keyFieldOf, type RecordFamily, type RecordSource } from '../records'
 
 /** Values that the host page of an embedded form provides at the moment of saving. */
 export interface HostKeys {
-  /** Key of the survey record that the server has already created for the declaration. */
+  /** `GUID` of the survey record that the server has already created for the declaration. */
   ZhdGuid?: string
   /** Type of change to the point. */
   MODIFYTYPE?: string
@@ -13,7 +26,7 @@ export interface HostKeys {
 }
 
 /** Returns the record as it is sent to the server. Fields that the form does not show are sent back unchanged. */
-export function recordToSave(record: Survey, target: RecordSource, keys: HostKeys = {}): Survey {
+export function recordToSave(record: Survey, target: RecordSource, hostKeys: HostKeys = {}): Survey {
   const body: Survey = JSON.parse(JSON.stringify(record))
   body.FILLTABLEDATE ||= dayText()
   const family = recordFamilyOf(target.sjly)
@@ -23,30 +36,33 @@ export function recordToSave(record: Survey, target: RecordSource, keys: HostKey
   if (target.sjlyid !== undefined) body.SJLYID = target.sjlyid
   else if (!body.SJLYID) delete body.SJLYID
   if (family === 'history') {
-    body.GUID = keys.ZhdGuid || body.GUID
-    body.SJLYID = keys.DECLAREID || body.SJLYID
+    body.GUID = hostKeys.ZhdGuid || body.GUID
+    body.SJLYID = hostKeys.DECLAREID || body.SJLYID
   } else {
-    body.MODIFYTYPE = keys.MODIFYTYPE || body.MODIFYTYPE
+    body.MODIFYTYPE = hostKeys.MODIFYTYPE || body.MODIFYTYPE
     body.COUNTYCODE = body.COUNTY || body.COUNTYCODE
   }
   return body
 }
 
 /**
- * Returns the key of the server record that a save changes. '': the save creates a new record. `loaded`: the record as
- * it was read.
+ * Returns the key of the server record that a save changes. '': the save creates a new record. `openedRecord`: the
+ * record as it was opened, but with the key from its last save.
  */
 export function keyOfRecordToChange(
   family: RecordFamily,
   target: RecordSource,
-  loaded?: Survey,
-  keys?: HostKeys,
+  openedRecord?: Survey,
+  hostKeys?: HostKeys,
 ): string {
   if (family === 'base') return target.UNIFIEDCODE ?? ''
-  return (family === 'history' && keys?.ZhdGuid) || String(loaded?.[keyFieldOf(family)] ?? '')
+  return (family === 'history' && hostKeys?.ZhdGuid) || String(openedRecord?.[keyFieldOf(family)] ?? '')
 }
 
-/** The version on the server that a save merges with the input, to keep the changes of colleagues. */
+/**
+ * The version on the server that a save merges with the input, to keep the changes of colleagues. The table in
+ * `serverSurveyStore.ts` shows which survey needs which version.
+ */
 export type VersionToMerge =
   /** The record that the form has read, and that the save changes. */
   | 'sameRecord'
@@ -59,16 +75,16 @@ export type VersionToMerge =
 export function versionToMerge(
   source: RecordSource | undefined,
   target: RecordSource,
-  loaded: Survey,
-  keys: HostKeys,
+  openedRecord: Survey,
+  hostKeys: HostKeys,
 ): VersionToMerge {
   const family = recordFamilyOf(target.sjly)
   const isDeclared = family === 'history'
   // Before its approval, a declared point can't be found by its code.
   if (!source) return isDeclared ? 'nothing' : 'createdRecord'
-  const loadedKey = String(loaded[keyFieldOf(family)] ?? '')
-  const changesLoadedRecord =
-    recordFamilyOf(source.sjly) === family && keyOfRecordToChange(family, target, loaded, keys) === loadedKey
-  if (changesLoadedRecord) return 'sameRecord'
+  const openedKey = String(openedRecord[keyFieldOf(family)] ?? '')
+  const changesOpenedRecord =
+    recordFamilyOf(source.sjly) === family && keyOfRecordToChange(family, target, openedRecord, hostKeys) === openedKey
+  if (changesOpenedRecord) return 'sameRecord'
   return isDeclared ? 'pointSurvey' : 'nothing'
 }
