@@ -3,15 +3,17 @@
  * (`source`), and which one it saves (`target`). `versionToMerge` in `recordToSave.ts` decides which version a save
  * merges, so that it keeps the changes of colleagues:
  *
- * | survey                       | read               | merged                       | saved                       |
- * | ---------------------------- | ------------------ | ---------------------------- | --------------------------- |
- * | existing                     | the record         | sameRecord                   | the same record             |
- * | existing, added to a project | the record         | nothing                      | a new record in the project |
- * | new                          | nothing            | nothing, then createdRecord  | a new record                |
- * | of a saved declaration       | its record         | sameRecord                   | the same record             |
- * | of a new declaration         | the point's survey | pointSurvey, then sameRecord | the declaration's record    |
+ * | survey                       | read               | merged                       | saved                    |
+ * | ---------------------------- | ------------------ | ---------------------------- | ------------------------ |
+ * | existing                     | the record         | sameRecord                   | the same record          |
+ * | existing, added to a project | the record         | nothing                      | a record in the project  |
+ * | new                          | nothing            | nothing, then createdRecord  | a new record             |
+ * | of a saved declaration       | its record         | sameRecord                   | the same record          |
+ * | of a new declaration         | the point's survey | pointSurvey, then sameRecord | the declaration's record |
+ * | new, of a new declaration    | nothing            | nothing                      | the declaration's record |
  *
- * "Then": if the form stays open, its next save changes the record that the first save has created.
+ * "Then": if the form stays open, its next save changes the record that the first save has created. So a save updates
+ * `currentSource` and `openedRecord`. The target never changes.
  */
 import type { Survey } from '@/core/records'
 import { database } from '@/platform/db'
@@ -27,14 +29,14 @@ import { newSurveyDraftKeys, PATROL_SOURCE, type SurveySourceAndTarget } from '.
 import type { SurveyFormTable } from './table'
 
 const text = (value: unknown) => String(value ?? '')
-/** Returns the record that the server has. Empty: it has none, or it did not return it. */
-const savedRecordOf = (opened?: OpenedForm): Survey => (!opened?.isNew && opened?.record) || {}
+/** Returns the record that was read from the server. Empty: the survey is new, or the server did not return it. */
+const recordOnServer = (opened?: OpenedForm): Survey => (!opened?.isNew && opened?.record) || {}
 
-/** `hostKeys`: called at each save, because the host page may know these keys only then. */
+/** `readHostKeys`: called at each save, because the host page may know these keys only then. */
 export function createServerSurveyStore(
   formTable: SurveyFormTable,
   sourceAndTarget: SurveySourceAndTarget,
-  hostKeys: () => HostKeys = () => ({}),
+  readHostKeys: () => HostKeys = () => ({}),
 ): FormStore {
   const { kind } = formTable
   const { target, preset, patrolDraftKey } = sourceAndTarget
@@ -46,17 +48,17 @@ export function createServerSurveyStore(
   // The patrol may have been started offline. Then its draft has the key of `phoneSurveyStore`.
   if (patrolDraftKey && isDeclared) earlierDraftKeys.push(...newSurveyDraftKeys('base', sourceAndTarget))
 
-  // What the store remembers for the next save. Only `open`, `reread` and `save` change it.
-  /** Where the form reads its survey. `undefined`: the survey was new when the form opened. */
-  let { source } = sourceAndTarget
+  // ---- what the store remembers for the next save. Only `open`, `reread` and `save` change it.
+  /** Where the server has the survey that the form shows. `undefined`: the survey was new when the form opened. */
+  let { source: currentSource } = sourceAndTarget
   /** The record as it was opened, but with the code and the key from its last save. Empty: not saved yet. */
   let openedRecord: Survey = {}
   /** Unified code of the point on the server when it was last read. Colleagues may change it while the form is open. */
   let serverCode = ''
 
   async function read(newKey: string): Promise<OpenedForm | undefined> {
-    if (!source) return createNewSurvey(formTable, sourceAndTarget, newKey)
-    const found = await readSurveyFromServer(kind, source)
+    if (!currentSource) return createNewSurvey(formTable, sourceAndTarget, newKey)
+    const found = await readSurveyFromServer(kind, currentSource)
     if (!found) return undefined
     if (found.refused) return { refused: found.refused }
     if (!found.record) return createNewSurvey(formTable, sourceAndTarget, newKey)
@@ -68,7 +70,7 @@ export function createServerSurveyStore(
    * the survey that the server has created for it. Then looks for this survey. `blocker`: why the save has to stop.
    */
   async function completeHostKeys(): Promise<{ keys: HostKeys; blocker?: Outcome }> {
-    const keys = hostKeys()
+    const keys = readHostKeys()
     const { DECLAREID, ZhdGuid } = keys
     const isNewDeclaration = isDeclared && !!DECLAREID && openedRecord.SJLYID !== DECLAREID
     if (!isNewDeclaration || ZhdGuid) return { keys }
@@ -81,10 +83,11 @@ export function createServerSurveyStore(
   async function updatePhone(record: Survey, saved: Survey): Promise<void> {
     // Don't move the local ranges to a new code that comes from a quick report or a patrol: that code still needs
     // approval. `saveSurveyOnServer` takes care of the ranges on the server.
-    const moveRanges = isDeclared ? [] : moveRangesToNewCodeStatements(openedRecord, record)
+    const moveStatements = isDeclared ? [] : moveRangesToNewCodeStatements(openedRecord, record)
     // After the first save of a new survey, only the key from that save is known.
-    const savedPoint = { GUID: openedRecord[keyField], ...openedRecord }
-    if (moveRanges.length && (await compareWithNewPoint(savedPoint)) !== 'other') void database.batch(moveRanges)
+    const pointOnServer = { GUID: openedRecord[keyField], ...openedRecord }
+    if (moveStatements.length && (await compareWithNewPoint(pointOnServer)) !== 'other')
+      void database.batch(moveStatements)
     // Update the local copy in the background, so that the user doesn't wait for it.
     void updateLocalSurvey(kind, text(openedRecord.UNIFIEDCODE), saved)
   }
@@ -93,22 +96,22 @@ export function createServerSurveyStore(
     draftKey,
     earlierDraftKeys,
     // If a new point on the phone has the same code, the draft belongs to the new point.
-    ownsEarlierDraft: async () => !!patrolDraftKey || !(await findNewPoint(text(source?.UNIFIEDCODE))),
+    ownsEarlierDraft: async () => !!patrolDraftKey || !(await findNewPoint(text(currentSource?.UNIFIEDCODE))),
     async open(id) {
       const opened = await read(id)
-      openedRecord = savedRecordOf(opened)
+      openedRecord = recordOnServer(opened)
       serverCode = text(openedRecord.UNIFIEDCODE)
       return opened
     },
     async reread({ record = {} }) {
-      switch (versionToMerge(source, target, openedRecord, hostKeys())) {
+      switch (versionToMerge(currentSource, target, openedRecord, readHostKeys())) {
         case 'nothing':
           return {}
         case 'pointSurvey':
-          return readSurveyFromServer(kind, source!)
+          return readSurveyFromServer(kind, currentSource!)
         case 'sameRecord': {
           const current = await read('')
-          if (current) serverCode = text(savedRecordOf(current).UNIFIEDCODE)
+          if (current) serverCode = text(recordOnServer(current).UNIFIEDCODE)
           return current
         }
         case 'createdRecord': {
@@ -124,10 +127,10 @@ export function createServerSurveyStore(
       }
     },
     async save(record, { existingKey, noteSentValues }) {
-      const { keys, blocker } = await completeHostKeys()
+      const { keys: hostKeys, blocker } = await completeHostKeys()
       if (blocker) return blocker
-      const key = keyOfRecordToChange(family, target, openedRecord, keys) || existingKey
-      const body = recordToSave(record, target, keys)
+      const key = keyOfRecordToChange(family, target, openedRecord, hostKeys) || existingKey
+      const body = recordToSave(record, target, hostKeys)
       await noteSentValues(changedFieldValues(body, record))
       const outcome = await saveSurveyOnServer(kind, family, key, body, serverCode)
       if (!outcome.ok) return outcome
@@ -135,7 +138,7 @@ export function createServerSurveyStore(
       await updatePhone(record, { ...body, ...savedKey })
       openedRecord = { ...openedRecord, UNIFIEDCODE: record.UNIFIEDCODE, ...savedKey }
       // From now on, the form shows the survey of the declaration, and no longer a copy of the point's survey.
-      if (source && keys.DECLAREID) source = { ...target, sjlyid: keys.DECLAREID }
+      if (currentSource && hostKeys.DECLAREID) currentSource = { ...target, sjlyid: hostKeys.DECLAREID }
       return { ...outcome, record: savedKey }
     },
     async find({ data }) {
