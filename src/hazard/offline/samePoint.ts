@@ -1,20 +1,20 @@
 /*
- * Answers the question whether a code means the same hazard point on the phone and on the server.
+ * Answers the question whether a code means the same hazard point on the phone and on the server. That is uncertain for
+ * a new point, which was added on this phone and which the server has not confirmed yet: a colleague may have added
+ * another point with this code. The upload then gives the new point another code.
  *
- * On the server, each code belongs to one point. But a new point, which was added offline, has a code that only the
- * phone knows. A colleague may have added another point with this code, and the upload then gives the new point another
- * code. Until then:
+ * | function                 | question                                            | decided by                      |
+ * | ------------------------ | --------------------------------------------------- | ------------------------------- |
+ * | `findNewPoint`           | Does the phone have a new point with this code?     | `hasBeenOnServer`               |
+ * | `compareWithNewPoint`    | Is this point of the server the new point?          | the key, then the sent versions |
+ * | `findNewPointOnServer`   | Before its upload: is the new point on the server?  | the sent versions, then the key |
+ * | `mayBelongToOtherPoint`  | May this downloaded row belong to another point?    | the key, then pending changes   |
+ * | `isDeclaredPointOnPhone` | Does the phone have the point of this declaration?  | the name, and code or author    |
  *
- * | the new point                 | a point on the server with the same code                       |
- * | ----------------------------- | -------------------------------------------------------------- |
- * | was never sent                | is another point                                               |
- * | was sent, but got no response | is this point if it has the name or the position that was sent |
- *
- * The same key (`GUID`) always means the same point. Different keys say nothing: a point can have one key in the list of
- * points, another in its survey, and the server may replace the key that the phone has sent.
- *
- * Downloads don't need the answer: while the phone has pending changes under the same code and another key, the user has
- * to upload first (`mayBelongToOtherPoint`).
+ * - The same key (`GUID`) always means the same point. Different keys say nothing: a point can have one key in the list
+ *   of points, another in its survey, and the server may replace the key that the phone has sent.
+ * - Sent versions: the new point as the phone has sent it, in requests that got no response. A point on the server is
+ *   the new point if it has the name or the position of a sent version, and its author is not a colleague.
  */
 import { localRecords } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
@@ -35,7 +35,7 @@ const LISTED = 'tbl_hazardbasicinfo_history'
  * Returns the survey that the phone has for this code, and its table. `undefined`: there is no survey, or the phone
  * database can't be read.
  */
-async function findSurvey(code: string): Promise<{ table: string; survey: Survey } | undefined> {
+async function findLocalSurvey(code: string): Promise<{ table: string; survey: Survey } | undefined> {
   if (!code) return undefined
   const listed = await localRecords.find(LISTED, 'UNIFIEDCODE', code)
   const table = kindByName(listed?.DISASTERTYPE)?.localTable
@@ -44,9 +44,12 @@ async function findSurvey(code: string): Promise<{ table: string; survey: Survey
   return survey ? { table, survey } : undefined
 }
 
-/** Returns the survey of the new point that has this code on the phone. `undefined`: there is no such point. */
+/**
+ * Returns the survey of the new point that has this code on the phone. `undefined`: there is no such point, or the
+ * phone database can't be read.
+ */
 export async function findNewPoint(code: string): Promise<Survey | undefined> {
-  const found = await findSurvey(code)
+  const found = await findLocalSurvey(code)
   if (!found) return undefined
   const { table, survey } = found
   // `hasBeenOnServer` needs the table that these statements create.
@@ -73,24 +76,25 @@ export async function isDeclaredPointOnPhone(
   return found.ok && found.rows.length > 0
 }
 
-/** Returns a new point as the phone has sent it, once for each request that got no response. */
+/** Returns a new point as the phone has sent it, once for each request that got no response. Empty: never sent. */
 export async function readSentVersions(newPoint: Survey): Promise<Survey[]> {
+  // The first upload of a new point stores what it sends as the base version.
   const baseVersion = await readMetadata<Survey>(BASE_VERSION_TYPE, newPoint.GUID)
   const unconfirmedSaves = (await readMetadata<Survey[]>(UNCONFIRMED_SAVES_TYPE, newPoint.GUID)) ?? []
   // A save that has changed an existing record contains only the changed fields.
-  const sentByForm = unconfirmedSaves.map((fields) => ({ ...newPoint, ...baseVersion, ...fields }))
-  return baseVersion ? [baseVersion, ...sentByForm] : sentByForm
+  const unconfirmedVersions = unconfirmedSaves.map((fields) => ({ ...newPoint, ...baseVersion, ...fields }))
+  return baseVersion ? [baseVersion, ...unconfirmedVersions] : unconfirmedVersions
 }
 
 /** Compares a point, as the server lists it, with the new point that has the same code on the phone. */
-export async function compareWithNewPoint(point: Survey): Promise<NewPointComparison> {
-  const newPoint = await findNewPoint(point.UNIFIEDCODE)
+export async function compareWithNewPoint(serverPoint: Survey): Promise<NewPointComparison> {
+  const newPoint = await findNewPoint(serverPoint.UNIFIEDCODE)
   if (!newPoint) return 'none'
-  if (!point.GUID) return 'unknown'
-  if (newPoint.GUID === point.GUID) return 'same'
-  const sentVersions = (await readSentVersions(newPoint)).filter((sent) => sent.UNIFIEDCODE === point.UNIFIEDCODE)
+  if (!serverPoint.GUID) return 'unknown'
+  if (newPoint.GUID === serverPoint.GUID) return 'same'
+  const sentVersions = (await readSentVersions(newPoint)).filter((sent) => sent.UNIFIEDCODE === serverPoint.UNIFIEDCODE)
   // The list of points and the surveys have different names for the field with the name.
-  const survey = { ...point, DISASTERUNITNAME: point.DISASTERUNITNAME ?? point.DISASTERNAME }
+  const survey = { ...serverPoint, DISASTERUNITNAME: serverPoint.DISASTERUNITNAME ?? serverPoint.DISASTERNAME }
   return sentVersions.some((sent) => isSameSurveyAsSent(survey, sent)) ? 'same' : 'other'
 }
 
@@ -125,11 +129,11 @@ export async function findNewPointOnServer(
  * Whether a downloaded row may belong to another point than the local row with the same code. This matters only while
  * the local point has pending changes: their upload finds out whether it is another point.
  */
-export async function mayBelongToOtherPoint({ table, row }: DownloadedRow, local: Survey): Promise<boolean> {
-  if (local.GUID === row.GUID) return false
-  if (table !== LISTED) return hasPendingChanges(table, local)
+export async function mayBelongToOtherPoint({ table, row }: DownloadedRow, localRow: Survey): Promise<boolean> {
+  if (localRow.GUID === row.GUID) return false
+  if (table !== LISTED) return hasPendingChanges(table, localRow)
   // The row in the list can't show pending changes: it keeps its status if a download has overwritten the survey.
-  const found = await findSurvey(row.UNIFIEDCODE)
+  const found = await findLocalSurvey(row.UNIFIEDCODE)
   if (!found) return false
   // If the phone copied an open survey when the network was lost, the point has another GUID in the phone's list than
   // in the server's list. But both have the same source.
