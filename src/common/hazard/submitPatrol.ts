@@ -1,26 +1,25 @@
 /*
  * Submits a patrol and then sends its declaration (申请表) to the approval. A declaration asks to add, change or write off
  * a point. Once a patrol is submitted, the list of tasks shows it as read-only, and the user can't send its declaration
- * from there. So the phone stores a note before it submits the patrol, and the app tries to send the declaration until
- * the server has responded.
+ * from there. So the phone stores a `PendingSubmission` before it submits the patrol, and `retry` tries to send the
+ * declaration until the server has responded.
  *
- * The steps of a submission with a declaration. The app first asks for the status of both records, unless it has just
- * read the status (`readForSubmission`). It recognises the cases with * only if it has a note of an earlier attempt:
+ * The steps of a submission with a declaration, which ends where no next step is given. `submit` recognises the states
+ * with * only if an earlier attempt has left a pending submission:
  *
- * | step        | what the server says            | what is sent next                      | what the user reads    |
- * | ----------- | ------------------------------- | -------------------------------------- | ---------------------- |
- * | status      | no response                     | nothing                                | a network error        |
- * |             | the patrol is not submitted     | the patrol                             |                        |
- * |             | only the patrol is submitted *  | the declaration                        |                        |
- * |             | the approval has both           | nothing                                | success                |
- * |             | the approval has refused them * | nothing                                | `APPROVAL_REFUSED`     |
- * | patrol      | accepted                        | the declaration                        |                        |
- * |             | refused                         | nothing                                | the reason             |
- * |             | no response, but it has arrived | the declaration                        |                        |
- * |             | no response                     | the declaration, if the patrol arrives | the outcome is unknown |
- * | declaration | accepted                        | nothing                                | success                |
- * |             | refused                         | the declaration, if the user agrees    | the reason             |
- * |             | no response                     | the declaration, unless it has arrived | success, `SENT_LATER`  |
+ * | step        | state or response     | next step                   | pending submission | the user reads         |
+ * | ----------- | --------------------- | --------------------------- | ------------------ | ---------------------- |
+ * | state       | 'noResponse'          | `retry`                     | stays              | a network error        |
+ * |             | 'open'                | patrol                      | is stored          |                        |
+ * |             | 'declarationUnsent' * | declaration                 | stays              |                        |
+ * |             | 'over'                |                             | is deleted         | success                |
+ * |             | 'returned' *          |                             | is deleted         | `APPROVAL_REFUSED`     |
+ * | patrol      | accepted, or arrived  | declaration                 | stays              |                        |
+ * |             | refused               |                             | is deleted         | the reason             |
+ * |             | no response           | `retry`                     | stays              | the outcome is unknown |
+ * | declaration | accepted              |                             | is deleted         | success                |
+ * |             | refused               | declaration, if user agrees | gets `refused`     | the reason             |
+ * |             | no response           | `retry`                     | stays              | success, `SENT_LATER`  |
  */
 import { runInWriteQueue } from '@/common/script/db/localRecords'
 import { toastWhenFree } from '@/common/script/backgroundMessages'
@@ -45,7 +44,10 @@ import { session } from '@/common/script/session'
 import { createRetrier } from '@/common/script/retryUntilDone'
 import { user } from '@/common/script/user'
 
-/** A submission as `kept` stores it. So the names of the fields can't change. */
+/**
+ * A submission whose declaration the approval may not have yet, as `kept` stores it. So the names of the fields can't
+ * change.
+ */
 export interface PendingSubmission {
   /** Key of the patrol's record. */
   record: string
@@ -83,14 +85,19 @@ const storageKeyOf = (patrolKey: string) => `owed:${session.userId()}:${patrolKe
 /** Runs submissions one after the other, so that a retry never repeats a submission that is still running. */
 const inTurn = makeQueue()
 
+type SubmissionState =
+  /** The patrol is not submitted. */
+  | 'open'
+  /** The patrol is submitted, but its declaration is not sent yet. */
+  | 'declarationUnsent'
+  /** Nothing has to be sent any more. */
+  | 'over'
+  /** The server has received the declaration, although the response was lost, and the approval has refused it since. */
+  | 'returned'
+  /** Also if the server refused a request. */
+  | 'noResponse'
 interface SubmissionStatus {
-  /**
-   * 'open': the patrol is not submitted. 'declarationUnsent': the patrol is submitted, but its declaration is not sent
-   * yet. 'over': nothing has to be sent any more. 'returned': the server has received the declaration, although the
-   * response was lost, and the approval has refused the declaration since then. 'noResponse': also if the server refused
-   * a request.
-   */
-  state: 'open' | 'declarationUnsent' | 'over' | 'returned' | 'noResponse'
+  state: SubmissionState
   /** Name of the point in the declaration. */
   name?: string
   patrol?: Patrol
@@ -116,9 +123,9 @@ function updateListedStatus(declared?: Declaration | null): void {
   if (declared?.UNIFIEDCODE) void database.run({ sql, values: [declared.AUDITSTATUS, declared.UNIFIEDCODE] })
 }
 
-/** Reads the status of a submission from the server. */
+/** Reads the status of a pending submission from the server. */
 async function findStatus(
-  { record: patrolKey, declaration: declarationKey, decided }: PendingSubmission,
+  { record: patrolKey, declaration: declarationKey, decided: decisionsBeforeSending }: PendingSubmission,
   token: string,
 ): Promise<SubmissionStatus> {
   const patrol = await user.GetDetail(token, patrolKey)
@@ -141,10 +148,10 @@ async function findStatus(
   if (!REFUSED_STATUSES.includes(String(AUDITSTATUS))) return { state: 'over', name }
   // The refusal may be older than the last attempt to send the declaration. If there are no new decisions since that
   // attempt, the declaration did not reach the server and has to be sent again.
-  if (!decided) return { state: 'declarationUnsent', name }
-  const decisions = await decisionsOn(declarationKey, token)
-  if (!decisions) return { state: 'noResponse' }
-  return { state: decisions === decided ? 'declarationUnsent' : 'returned', name }
+  if (!decisionsBeforeSending) return { state: 'declarationUnsent', name }
+  const decisionsNow = await decisionsOn(declarationKey, token)
+  if (!decisionsNow) return { state: 'noResponse' }
+  return { state: decisionsNow === decisionsBeforeSending ? 'declarationUnsent' : 'returned', name }
 }
 
 /** `recentDecisions`: the decisions on the declaration, if the app has just read them. */
@@ -169,11 +176,11 @@ async function sendDeclaration(
   return { ok: false, message: refused }
 }
 
-type StateWithoutNote = 'open' | 'over' | 'noResponse'
+type StateIfNotPending = 'open' | 'over' | 'noResponse'
 /**
- * Returns the state of a patrol for which the phone has no stored note. A colleague may have submitted the patrol.
+ * Returns the state of a patrol without a pending submission on the phone. A colleague may have submitted the patrol.
  */
-async function findStateWithoutNote(declarationKey: string, token: string): Promise<StateWithoutNote> {
+async function findStateIfNotPending(declarationKey: string, token: string): Promise<StateIfNotPending> {
   const readOnlyReason = await whyPatrolReadOnly(token, declarationKey)
   if (readOnlyReason === undefined) return 'noResponse'
   return readOnlyReason ? 'over' : 'open'
@@ -183,7 +190,7 @@ async function findStateWithoutNote(declarationKey: string, token: string): Prom
 interface EarlyReading {
   /** Time at which the app began to read. */
   at: number
-  state: StateWithoutNote
+  state: StateIfNotPending
   /** Result of `decisionsOn`. */
   decisions?: string
 }
@@ -195,14 +202,14 @@ const EARLY_READING_LIMIT_MS = 10_000
 
 /**
  * Reads what `submitPatrol` needs to know. Call this function while the last part of the patrol is being saved, so that
- * the user waits for fewer calls after that save. `undefined`: the phone has a note about the patrol, so a retry may
- * change its status at any moment.
+ * the user waits for fewer calls after that save. `undefined`: the phone has a pending submission of the patrol, so a
+ * retry may change its state at any moment.
  */
 export async function readForSubmission(patrolKey: string, declarationKey: string): Promise<EarlyReading | undefined> {
   const [at, token] = [Date.now(), hazardToken()]
   if (await kept.get(storageKeyOf(patrolKey))) return undefined
   const [state, decisions] = await Promise.all([
-    findStateWithoutNote(declarationKey, token),
+    findStateIfNotPending(declarationKey, token),
     decisionsOn(declarationKey, token),
   ])
   return { at, state, decisions }
@@ -215,7 +222,8 @@ async function sendPatrol(
   token: string,
 ): Promise<'arrived' | SubmitResult> {
   const { record: patrolKey, declaration: declarationKey } = pending
-  // Without a stored note, the declaration would stay unsent after a lost response. Then don't submit the patrol.
+  // If the phone can't store the pending submission, don't submit the patrol: after a lost response, its declaration
+  // would stay unsent.
   if (declarationKey && !(await kept.setShort(storageKey, pending))) return { ok: false, message: STORAGE_FULL_MESSAGE }
   const reply = await screenApi.SubmitEntity(token, patrolKey)
   if (!reply) {
@@ -231,14 +239,14 @@ async function sendPatrol(
 async function submit(patrolKey: string, declarationKey: string, earlyReading?: EarlyReading): Promise<SubmitResult> {
   const [storageKey, token] = [storageKeyOf(patrolKey), hazardToken()]
   const pending: PendingSubmission = { record: patrolKey, declaration: declarationKey, at: Date.now() }
-  const earlier = declarationKey ? await kept.get<PendingSubmission>(storageKey) : undefined
+  const earlierPending = declarationKey ? await kept.get<PendingSubmission>(storageKey) : undefined
   const isRecent = !!earlyReading && Date.now() - earlyReading.at < EARLY_READING_LIMIT_MS
-  const recent = isRecent && !earlier ? earlyReading : undefined
+  const validReading = isRecent && !earlierPending ? earlyReading : undefined
 
-  async function findState(): Promise<SubmissionStatus['state']> {
-    if (earlier) return (await findStatus({ ...earlier, ...pending }, token)).state
-    if (recent && recent.state !== 'noResponse') return recent.state
-    return findStateWithoutNote(declarationKey, token)
+  async function findState(): Promise<SubmissionState> {
+    if (earlierPending) return (await findStatus({ ...earlierPending, ...pending }, token)).state
+    if (validReading && validReading.state !== 'noResponse') return validReading.state
+    return findStateIfNotPending(declarationKey, token)
   }
 
   async function finish(): Promise<SubmitResult> {
@@ -255,15 +263,19 @@ async function submit(patrolKey: string, declarationKey: string, earlyReading?: 
       await kept.remove(storageKey)
       return { ok: false, message: APPROVAL_REFUSED, withoutPrefix: true }
     case 'declarationUnsent':
-      // The user submits a refused declaration again. Remove the refusal from the note: otherwise the app would not send
-      // the declaration later by itself.
-      if (earlier?.refused !== undefined)
-        await kept.setShort(storageKey, { ...earlier, ...pending, refused: undefined } satisfies PendingSubmission)
+      // The user submits a refused declaration again. Remove the refusal: otherwise `retry` would not send the
+      // declaration.
+      if (earlierPending?.refused !== undefined)
+        await kept.setShort(storageKey, {
+          ...earlierPending,
+          ...pending,
+          refused: undefined,
+        } satisfies PendingSubmission)
       return sendDeclaration(storageKey, pending, token)
     case 'open': {
       const sent = await sendPatrol(storageKey, pending, token)
       if (sent !== 'arrived') return sent
-      return declarationKey ? sendDeclaration(storageKey, pending, token, recent?.decisions) : finish()
+      return declarationKey ? sendDeclaration(storageKey, pending, token, validReading?.decisions) : finish()
     }
   }
 }
