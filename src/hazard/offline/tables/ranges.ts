@@ -1,4 +1,14 @@
-/* Uploads drawn ranges: one row for each layer of a point. */
+/*
+ * Uploads drawn ranges: one row for each layer of a point. `uploadRow.ts` calls `findOnServer`, merges the shapes with
+ * those that it returns, and then calls `saveOnServer`.
+ *
+ * The server has two tables of ranges. The data source (`SJLY`) of the range, or else of its point, selects the table:
+ *
+ * | `SJLY`             | server table         | key of a range | fields that link the range            |
+ * | ------------------ | -------------------- | -------------- | ------------------------------------- |
+ * | '1', '2', '3', '7' | `rangesWithApproval` | `GUID`         | `SUBCODE`, `SJLY`, `SJLYID`           |
+ * | all others         | `rangesOfPoints`     | `SPATIALID`    | `SUBCODE`, with the value of `SJLYID` |
+ */
 import { toColumnText } from '@/common/script/db/db'
 import { updatePendingRangeCodes } from '@/common/hazard/updateRangeCodes'
 import { rangeApi } from '@/common/hazard/rangeApi'
@@ -63,11 +73,12 @@ function shapesIn(BOUNDARY: unknown): unknown[] | undefined {
  * Returns the JSON text for the shapes on this phone and the shapes that a colleague has added on the server.
  * `undefined`: the text of a range is damaged.
  */
-function mergeShapes(own: unknown, serverVersion: unknown, baseVersion: unknown): string | undefined {
-  const [local, server, base = []] = [own, serverVersion, baseVersion].map(shapesIn)
-  if (!local || !server) return undefined
-  const known = new Set([...local, ...base].map((shape) => JSON.stringify(shape)))
-  return JSON.stringify([...local, ...server.filter((shape) => !known.has(JSON.stringify(shape)))])
+function mergeShapes(localText: unknown, serverText: unknown, baseText: unknown): string | undefined {
+  const [localShapes, serverShapes, baseShapes = []] = [localText, serverText, baseText].map(shapesIn)
+  if (!localShapes || !serverShapes) return undefined
+  // If the phone lacks a shape of the base version, the user has deleted it: don't take it for a colleague's new shape.
+  const known = new Set([...localShapes, ...baseShapes].map((shape) => JSON.stringify(shape)))
+  return JSON.stringify([...localShapes, ...serverShapes.filter((shape) => !known.has(JSON.stringify(shape)))])
 }
 
 export default {
@@ -91,21 +102,23 @@ export default {
     // overwrite the range that is uploaded now.
     await updatePendingRangeCodes()
     const { keyName } = (await readSource(local)).serverTable
-    const onServer = await readServerLayer(local)
+    const serverRanges = await readServerLayer(local)
     // If the code of the point has changed, the server may still have the range under the old code.
     if (baseVersion && baseVersion.SUBCODE !== local.SUBCODE)
-      onServer.push(...(await readServerLayer({ ...local, SUBCODE: baseVersion.SUBCODE, SJLYID: baseVersion.SJLYID })))
-    const key = wasOnServer ? toColumnText(local[keyName]) : ''
+      serverRanges.push(
+        ...(await readServerLayer({ ...local, SUBCODE: baseVersion.SUBCODE, SJLYID: baseVersion.SJLYID })),
+      )
+    const knownKey = wasOnServer ? toColumnText(local[keyName]) : ''
     // If the key of the range is unknown, find the range by its shapes: the current shapes, or the shapes of an earlier
     // upload that got no response.
     const knownBoundaries = [local.BOUNDARY, baseVersion?.BOUNDARY]
-    const record =
-      (key && onServer.find((range) => toColumnText(range[keyName]) === key)) ||
-      onServer.find((range) => knownBoundaries.includes(range.BOUNDARY))
+    const serverRange =
+      (knownKey && serverRanges.find((range) => toColumnText(range[keyName]) === knownKey)) ||
+      serverRanges.find((range) => knownBoundaries.includes(range.BOUNDARY))
     // A range that was deleted on the server is created again.
-    if (!record) return 'absent'
+    if (!serverRange) return 'absent'
     // Only the shapes count as a change: the server spells the names and codes of a range differently.
-    return { key: toColumnText(record[keyName]), serverVersion: { ...local, BOUNDARY: record.BOUNDARY } }
+    return { key: toColumnText(serverRange[keyName]), serverVersion: { ...local, BOUNDARY: serverRange.BOUNDARY } }
   },
 
   async saveOnServer(record, { local }, existing) {
@@ -117,13 +130,14 @@ export default {
     if (!isSaved(reply)) throw new UploadError(reply.Result?.message || '范围没有保存成功')
     const { keyName } = serverTable
     const returnedKey = reply.Result?.resultdata
-    const newKey =
+    const savedKey =
       existing?.key ||
       (typeof returnedKey === 'string' && returnedKey) ||
       // Some servers don't return the key of a new range. Look for the range by its shapes.
       toColumnText((await readServerLayer(local)).find((range) => range.BOUNDARY === BOUNDARY)?.[keyName] ?? '')
     const { GUID, SPATIALID } = local
-    const keys = { GUID, SPATIALID, [keyName]: newKey || local[keyName] }
-    return { keys: [], row: { ...record, ...keys, ...source } }
+    const rangeKeys = { GUID, SPATIALID, [keyName]: savedKey || local[keyName] }
+    // `keys` is for the files of a record, and ranges have none.
+    return { keys: [], row: { ...record, ...rangeKeys, ...source } }
   },
 } satisfies UploadTable
