@@ -1,7 +1,21 @@
 /*
  * Updates the drawn ranges of a point when the point gets a new code. Each range is stored with the code of its point,
- * and only some servers change the code in the ranges, too. So the phone stores a note about each code change that is
- * saved online, and the app tries to update the ranges until the server has responded.
+ * and only some servers change the code in the ranges, too. So the phone stores a note (`CodeChange`) before each
+ * online save that changes a code, and `retry` asks the server for both codes until the note can be deleted:
+ *
+ * | the point on the server                          | the note                                                 |
+ * | ------------------------------------------------ | -------------------------------------------------------- |
+ * | has the new code                                 | is deleted after the update of the ranges                |
+ * | had the new code, and got another one since      | stays until the update for the later note has changed it |
+ * | does not have the new code, but may still get it | stays for `ARRIVAL_LIMIT_MS` after the save              |
+ * | does not have the new code                       | is deleted                                               |
+ *
+ * If the code changes twice before the update, the later note comes first, and changes the earlier one:
+ *
+ * | notes          | update for the later note | the earlier note then | update for the earlier note             |
+ * | -------------- | ------------------------- | --------------------- | --------------------------------------- |
+ * | a to b, b to c | ranges with b get c       | a to c                | ranges with a get c                     |
+ * | a to b, b to a | ranges with b get a       | a to a                | none: the point has its first code back |
  */
 import { toastWhenFree } from '@/common/script/backgroundMessages'
 import { hazardToken } from '@/common/script/hazardToken'
@@ -14,7 +28,7 @@ import { rangeLayers } from '@/core/ranges'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 
-/** A change of a point's code, as `kept` stores it. So the names of the fields can't change. */
+/** A note about a change of a point's code, as `kept` stores it. So the names of the fields can't change. */
 export interface CodeChange {
   /** The old code. */
   from: string
@@ -30,15 +44,12 @@ const ARRIVAL_LIMIT_MS = 10 * 60_000
 
 const storageKeyOf = (from: string) => `recoded:${session.userId()}:${from}`
 
-/**
- * Changes the notes about earlier code changes of the same point that are still pending. Their ranges then get the
- * newest code directly.
- */
+/** Changes the earlier notes about the same point. The ranges that still have its earlier codes then get this code. */
 async function updateEarlierNotes({ from, to, at }: CodeChange): Promise<void> {
   for (const storageKey of await kept.keys(storageKeyOf(''))) {
-    const other = await kept.get<CodeChange>(storageKey)
-    // A later change can have the same code if the user gives the point its old code back during the update.
-    if (other?.to === from && other.at < at) await kept.setShort(storageKey, { ...other, to })
+    const note = await kept.get<CodeChange>(storageKey)
+    // A later note can have the same code, too, if the user gives the point its old code back during the update.
+    if (note?.to === from && note.at < at) await kept.setShort(storageKey, { ...note, to })
   }
 }
 
@@ -52,15 +63,15 @@ export async function saveAndUpdateRangeCodes<O extends { ok: boolean; noRespons
   save: () => Promise<O>,
 ): Promise<O> {
   if (!from || !to || from === to) return save()
-  const change: CodeChange = { from, to, at: Date.now() }
-  await kept.setShort(storageKeyOf(from), change)
+  const note: CodeChange = { from, to, at: Date.now() }
+  await kept.setShort(storageKeyOf(from), note)
   const outcome = await save()
   const isRefused = !outcome.ok && !outcome.noResponse
   if (isRefused) {
     await kept.remove(storageKeyOf(from))
     return outcome
   }
-  if (outcome.ok) await kept.setShort(storageKeyOf(from), { ...change, stored: true })
+  if (outcome.ok) await kept.setShort(storageKeyOf(from), { ...note, stored: true })
   void retrying.runAgain()
   return outcome
 }
@@ -98,37 +109,37 @@ async function updateRangeCodes({ from, to }: CodeChange, { DISASTERNAME, DISAST
   return true
 }
 
-/** Returns the point if the server has changed its code. 'absent': the server has not saved the change. */
+/** Returns the point if it has the new code on the server. 'absent': it does not have this code, or no longer. */
 async function findPointWithNewCode({ from, to }: CodeChange): Promise<Row | 'absent' | 'noResponse'> {
-  const [oldCode, newCode] = await Promise.all(
+  const [replyForOldCode, replyForNewCode] = await Promise.all(
     [from, to].map((code) => hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), code)),
   )
-  if (!oldCode?.Success || !newCode?.Success) return 'noResponse'
+  if (!replyForOldCode?.Success || !replyForNewCode?.Success) return 'noResponse'
   // If the server still knows the old code, the new code belongs to a different point.
-  return (!oldCode.Result?.resultdata && newCode.Result?.resultdata) || 'absent'
+  return (!replyForOldCode.Result?.resultdata && replyForNewCode.Result?.resultdata) || 'absent'
 }
 
-/** Whether the point has changed its code once more since. The update for that change then also changes this note. */
-async function hasLaterChange({ to, at }: CodeChange): Promise<boolean> {
-  const other = await kept.get<CodeChange>(storageKeyOf(to))
-  return !!other && other.at > at
+/** Whether the code of the point has changed once more since. */
+async function hasLaterNote({ to, at }: CodeChange): Promise<boolean> {
+  const nextNote = await kept.get<CodeChange>(storageKeyOf(to))
+  return !!nextNote && nextNote.at > at
 }
 
-/** Updates the ranges for one stored code change. Returns whether to retry later. */
+/** Updates the ranges for one note. Returns whether to retry later. */
 async function retry(storageKey: string): Promise<boolean> {
-  const change = await kept.get<CodeChange>(storageKey)
-  if (!change) return false
-  const point = await findPointWithNewCode(change)
+  const note = await kept.get<CodeChange>(storageKey)
+  if (!note) return false
+  const point = await findPointWithNewCode(note)
   if (point === 'noResponse') return true
   if (point === 'absent') {
-    const { from, to, at, stored } = change
+    const { from, to, at, stored } = note
     // `from === to`: the point has got its first code back.
     const mayStillArrive = from !== to && !stored && Date.now() - at <= ARRIVAL_LIMIT_MS
-    if (mayStillArrive || (await hasLaterChange(change))) return true
+    if (mayStillArrive || (await hasLaterNote(note))) return true
   } else {
-    if (!(await updateRangeCodes(change, point))) return true
+    if (!(await updateRangeCodes(note, point))) return true
     // Don't do this earlier: if the server has not saved the new code, it may belong to another point.
-    await updateEarlierNotes(change)
+    await updateEarlierNotes(note)
   }
   await kept.remove(storageKey)
   return false
@@ -137,12 +148,12 @@ async function retry(storageKey: string): Promise<boolean> {
 const retrying = createRetrier(async () => {
   if (session.mode !== 'online' || !session.isOpen()) return 'done'
   const storageKeys = await kept.keys(storageKeyOf(''))
-  const changes = await Promise.all(storageKeys.map((key) => kept.get<CodeChange>(key)))
+  const notes = await Promise.all(storageKeys.map((key) => kept.get<CodeChange>(key)))
   let needsRetry = false
-  // Begin with the newest change: its update also changes the notes about earlier changes of the same point.
-  for (const { from } of changes.filter((change) => !!change).sort((one, other) => other.at - one.at))
+  // Begin with the newest note. `retry` reads each note again, because the update for a later note may have changed it.
+  for (const { from } of notes.filter((note) => !!note).sort((one, other) => other.at - one.at))
     needsRetry = (await retry(storageKeyOf(from))) || needsRetry
   return needsRetry ? 'left' : 'done'
 })
-/** Tries to update the ranges for all stored code changes. Resolves after this attempt, even if it failed. */
+/** Tries to update the ranges for all notes. Resolves after this attempt, even if it failed. */
 export const updatePendingRangeCodes = retrying.runAgain
