@@ -1,17 +1,19 @@
 /*
  * The buttons of a patrol: saves its forms together, and leaves the page. For a page with one form, `useFormPage` does
- * this. `patrolSaveSteps.ts` has the steps of a save.
+ * this. `patrolSaveSteps.ts` has the steps of a save. The page is always in one of these phases:
  *
- * The page is always in one of these phases. If the user goes online or offline, the forms change their stores, but
- * never during a save. A save that is still being prepared then begins again, because it depends on the stores.
+ * | phase        | what runs                                | input    | next phase                                       |
+ * | ------------ | ---------------------------------------- | -------- | ------------------------------------------------ |
+ * | 'editing'    | nothing, or `prepareAndCheck`            | accepted | 'saving' after "保存", 'submitting' after "提交" |
+ * | 'saving'     | `savePreparedForms`                      | blocked  | 'closing', or 'typingOn' as below                |
+ * | 'typingOn'   | `savePreparedForms`                      | accepted | 'closing', or 'editing' if there is new input    |
+ * | 'submitting' | `savePreparedForms`                      | blocked  | 'closing'                                        |
+ * | 'closing'    | `deleteDrafts` or `deferDrafts`, `leave` | blocked  | none: the page closes                            |
  *
- * | phase      | begins when                                     | input    | the forms change their stores     |
- * | ---------- | ----------------------------------------------- | -------- | --------------------------------- |
- * | editing    | the page opens, or stays open after a save      | accepted | at once                           |
- * | saving     | the forms are complete after a tap on "保存"    | blocked  | after the save; 'typingOn' begins |
- * | typingOn   | the user goes online or offline during 'saving' | accepted | after the save                    |
- * | submitting | the forms are complete after a tap on "提交"    | blocked  | after the save                    |
- * | closing    | everything is saved                             | blocked  | after the save                    |
+ * - If a step fails, 'editing' begins again.
+ * - If the user goes online or offline, the forms change their stores at once, and a running `prepareAndCheck` begins
+ *   again. But while `saveOfForms` runs, the forms wait for its end, and 'saving' becomes 'typingOn'.
+ * - If the user leaves the page, `wholeSave` continues, and the next page with this patrol waits for it (`trackSave`).
  */
 import { computed, watchEffect } from 'vue'
 import { askBeforeLeaving } from '@/common/script/askBeforeLeaving'
@@ -41,6 +43,8 @@ const FINISH_AFTER_UPLOAD = `上传后请在${PATROLS_PLACE}中编辑这条任�
 const RECORD_ON_SERVER = `巡查记录已保存到服务器，其余内容会保留。有网络后请在${PATROLS_PLACE}中编辑这条任务，补全后提交。`
 const PHONE_FULL = '手机存储空间不足，申请表还没有保存。请清理空间后再点“保存”。'
 
+type Phase = 'editing' | 'saving' | 'typingOn' | 'submitting' | 'closing'
+
 export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   const page = usePage()
   const { forms } = patrolTabs
@@ -51,28 +55,29 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
 
   // ---- phases
   const isInputBlocked = provideInputBlock()
-  let phase: 'editing' | 'saving' | 'typingOn' | 'submitting' | 'closing' = 'editing'
+  let phase: Phase = 'editing'
   /** Only this function changes the phase. */
-  function enterPhase(next: typeof phase): void {
+  function enterPhase(next: Phase): void {
     phase = next
     isInputBlocked.value = next !== 'editing' && next !== 'typingOn'
     // Forms that were saved store no more input. Let them store it again as soon as the user can type.
     if (!isInputBlocked.value) for (const form of forms()) form.resumeDraft()
   }
   /** The running save of the forms, without the checks and questions before it. */
-  let savingForms: Promise<Outcome> | undefined
+  let saveOfForms: Promise<Outcome> | undefined
   /** Resolves when all forms have changed their stores, or failed to. Each change replaces this promise. */
-  let storeChange: Promise<unknown> | undefined
+  let latestStoreChange: Promise<unknown> | undefined
   page.bus.on('sessionMode', (mode) => {
+    // Such a patrol stays on the phone until its upload.
     if (patrol.isPendingUpload.value) return
     const changeStores = () => Promise.allSettled(forms().map((form) => form.switchStore(mode === 'online')))
-    if (!savingForms) {
-      storeChange = changeStores()
+    if (!saveOfForms) {
+      latestStoreChange = changeStores()
       return
     }
     // During a save no form changes its store: otherwise one part of the patrol would be saved on the server, and
     // another part on the phone. But copy the records at once: the phone may close the app before the save ends.
-    storeChange = savingForms.then(changeStores, changeStores)
+    latestStoreChange = saveOfForms.then(changeStores, changeStores)
     if (mode === 'offline') for (const form of forms()) void form.copyToPhone()
     // Let the user type on: the request may need another minute. But a submitted patrol can't be changed.
     if (phase === 'saving') enterPhase('typingOn')
@@ -82,15 +87,15 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   /** Whether the record needs an upload, because this save or an earlier one on this page stores it on the phone. */
   let needsUpload = false
   /** Whether the last save that failed got no response. The phone then keeps the drafts of all forms. */
-  let hadNoResponse = false
+  let lastFailureHadNoResponse = false
 
   async function saveInSteps(wantsSubmit: boolean): Promise<void> {
     const save = await prepareAndCheck(wantsSubmit)
     if (!save) return
     needsUpload ||= save.savesRecordOnPhone
     enterPhase(wantsSubmit ? 'submitting' : 'saving')
-    savingForms = saveForms(save).finally(page.loading(wantsSubmit ? '提交中...' : '保存中...'))
-    const outcome = await savingForms.finally(() => (savingForms = undefined))
+    saveOfForms = saveFormsAndEndDrafts(save).finally(page.loading(wantsSubmit ? '提交中...' : '保存中...'))
+    const outcome = await saveOfForms.finally(() => (saveOfForms = undefined))
     if (outcome.ok && phase === 'closing') return leave(successText(save, outcome.todo))
     // The next phase begins first: `handleFailure` may take the user offline, and begin the save again.
     enterPhase('editing')
@@ -98,7 +103,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   }
 
   /** Saves the forms. Then begins the phase 'closing' and ends the drafts, unless the page has to stay open. */
-  async function saveForms(save: PreparedSave): Promise<Outcome> {
+  async function saveFormsAndEndDrafts(save: PreparedSave): Promise<Outcome> {
     const savedForms = [save.recordForm, save.declarationForm, save.surveyForm]
     // For example, the user has declared a change, and then chosen another result.
     const formsNoLongerWanted = forms().filter((form) => !savedForms.includes(form) && form.hasUnsavedInput())
@@ -106,10 +111,10 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     if (!outcome.ok) return outcome
     // If the user has continued during the save, and added input or photos, the page stays open with them. Forms that
     // were not saved count only if their drafts would be deleted.
-    const formsToKeep = save.savesAllOnServer
+    const formsToCheck = save.savesAllOnServer
       ? forms().filter((form) => !formsNoLongerWanted.includes(form))
       : savedForms
-    if (phase === 'typingOn' && formsToKeep.some((form) => form?.hasUnsavedInput())) return outcome
+    if (phase === 'typingOn' && formsToCheck.some((form) => form?.hasUnsavedInput())) return outcome
     enterPhase('closing')
     if (save.savesAllOnServer) await deleteDrafts(patrol, patrolTabs)
     // Keep the page open if the phone is full: the input would be lost with the page.
@@ -123,21 +128,21 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
    */
   async function prepareUntilUnchanged(wantsSubmit: boolean): Promise<PreparedSave | undefined> {
     for (;;) {
-      await storeChange
+      await latestStoreChange
       // `prepareSave` needs the answer. This asks the server again only if an earlier question got no response.
       if (query.DECLAREGUID && worksOnline.value) await patrol.checkWhetherNewPoint()
       // Wait until all forms have restored their drafts, so that the save includes this input.
       await Promise.all(forms().map((form) => form.waitForDrafts()))
       // The user may have gone online or offline meanwhile.
-      const latestChange = storeChange
-      await latestChange
+      const awaitedStoreChange = latestStoreChange
+      await awaitedStoreChange
       if (needsNetwork.value) return undefined
       // Leave the field first, because some rows correct their text only then. On an iPhone, a tapped button takes no
       // focus.
       if (page.ref.alive) closeKeyboard()
       const save = await prepareSave(patrol, patrolTabs, wantsSubmit)
       // With other stores or another result, the save may include other forms.
-      const hasSameStores = storeChange === latestChange
+      const hasSameStores = latestStoreChange === awaitedStoreChange
       const hasSameResult = save.result === String(save.recordForm?.record.ISYHDCHANGE ?? '')
       if (hasSameStores && hasSameResult) return save
     }
@@ -160,7 +165,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   }
 
   async function handleFailure(outcome: Failure, wantsSubmit: boolean): Promise<void> {
-    hadNoResponse = !!outcome.noResponse
+    lastFailureHadNoResponse = !!outcome.noResponse
     // Even if the server has refused a part, it may have stored the parts before it, such as a new point.
     if (!page.ref.alive) page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)
     if (showAfterLeaving(outcome, wantsSubmit ? { failed: '提交失败！' } : {})) return
@@ -202,29 +207,29 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   // ---- the buttons
   const { busy, submit } = useSubmit()
   /** The whole save since the user's tap, with its checks and questions. */
-  let runningSave: Promise<void> | undefined
+  let wholeSave: Promise<void> | undefined
   async function runSave(wantsSubmit: boolean): Promise<void> {
     if (phase === 'closing') return
     const keys = [draftKey, ...forms().map(({ record }) => pointKey(record.UNIFIEDCODE))]
-    runningSave = trackSave(page.ref, keys, saveInSteps(wantsSubmit), async () => {
-      const [patrolRecord] = await Promise.all(forms().map((form) => form.finishForNextPage(hadNoResponse)))
+    wholeSave = trackSave(page.ref, keys, saveInSteps(wantsSubmit), async () => {
+      const [patrolRecord] = await Promise.all(forms().map((form) => form.finishForNextPage(lastFailureHadNoResponse)))
       return patrolRecord
     })
     try {
-      await runningSave
+      await wholeSave
     } catch (error) {
       // Whatever the phase is, let the user save again.
       enterPhase('editing')
       throw error
     } finally {
-      runningSave = undefined
+      wholeSave = undefined
     }
   }
   const saveData = (wantsSubmit: boolean) =>
     submit(() => runSave(wantsSubmit), wantsSubmit ? '正在提交，请稍候' : '正在保存，请稍候')
   /** Whether the phone keeps the drafts when the user leaves the page. */
   const staysAsDraft = () =>
-    phase !== 'closing' && !isStorageFull() && (hadNoResponse || forms().some((form) => form.staysAsDraft()))
+    phase !== 'closing' && !isStorageFull() && (lastFailureHadNoResponse || forms().some((form) => form.staysAsDraft()))
   const hasUnsavedInput = () =>
     phase !== 'closing' && !isReadOnly.value && !staysAsDraft() && forms().some((form) => form.hasUnsavedInput())
   const cancelData = askBeforeLeaving({
@@ -239,7 +244,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
       // A draft that stays still needs the progress of the new point: its other parts may be on the server.
       if (addsPoint && !(await findOwnDrafts()).length) await progressTracker.remove()
     },
-    runningSave: () => runningSave,
+    runningSave: () => wholeSave,
     hasUnsavedPhotos: () => forms().some((form) => form.hasUnsavedPhotos()),
   })
   page.onUnload(() => {
