@@ -1,14 +1,18 @@
 /*
  * What the page of a patrol knows about this patrol, such as whether its point is new, and whether the page works
- * online. Only this module changes these values. Before the forms open, it also restores what an earlier page has left
- * unsaved: drafts (`patrolDrafts.ts`), and the progress of a save that has failed halfway (`patrolProgress.ts`).
+ * online. Only this module changes these values. A value is known only after the step that sets it. `openForms` runs the
+ * steps 1 to 6:
  *
- * The forms in the tabs tell the page what happens in them, with events of `page.localBus`:
- * - `patrolRead`, from `Screening.vue`: the record is loaded, or could not be loaded. The value is the `OpenedForm`.
- * - `setItems` and `setChange`, from `Screening.vue`: the result of the patrol has changed. The values are the keys of
- *   the tabs that it needs, and its index in `patrolResultOptions`.
- * - `setMapData`, from `DeclarationForm.vue`: the form has read the hazard point.
- * - `dcbForm`, from `DeclarationForm.vue`: the hazard kind of the declaration has changed.
+ * 1. `waitForSaveOfClosedPage`: an earlier page may still be saving this patrol. If the saved record has another
+ *    declaration or result than the task list showed, a new page replaces this one.
+ * 2. `isPendingUpload` is set, and with it `worksOnline`.
+ * 3. `takeOverDrafts` moves drafts to `draftKey` from other draft keys. For a new point, it also moves the progress.
+ * 4. `prepareRestoreQuestion` finds the drafts under `draftKey`, and `progressTracker.restore` the progress.
+ * 5. `checkWhetherNewPoint` asks the server for `isNewPoint`, if there is a declaration. Step 6 does not wait for this.
+ * 6. `openedKeys` are copied from the progress, and `isReady` lets the forms open.
+ * 7. The record is loaded: `isReadOnly` is known. `reopenIfOutdated` may replace the page.
+ *
+ * For a read-only patrol ("browse"), `openForms` begins with step 5: there is no input to restore.
  */
 import { computed, ref } from 'vue'
 import { patrolDeclaresNewPoint } from '@/common/hazard/approval'
@@ -35,6 +39,15 @@ import {
 import { trackPartsOnServer } from './patrolProgress'
 
 export type OpenPatrol = ReturnType<typeof useOpenPatrol>
+/**
+ * Opens the patrol in the query of the page. The forms in the tabs tell the page what happens in them, with events of
+ * `page.localBus`:
+ * - `patrolRead`, from `Screening.vue`: the record is loaded, or could not be loaded. The value is the `OpenedForm`.
+ * - `setItems` and `setChange`, from `Screening.vue`: the result of the patrol has changed. The values are the keys of
+ *   the tabs that it needs, and its index in `patrolResultOptions`.
+ * - `setMapData`, from `DeclarationForm.vue`: the form has read the hazard point.
+ * - `dcbForm`, from `DeclarationForm.vue`: the hazard kind of the declaration has changed.
+ */
 export function useOpenPatrol() {
   const page = usePage()
   const { query } = page
@@ -86,6 +99,7 @@ export function useOpenPatrol() {
   page.localBus.on('setMapData', (found?: Row) => found && (point.value = found))
 
   // ---- drafts, and the progress of earlier saves
+  /** Returns the start of the draft keys of new points. `project`: '' for points that were begun offline. */
   const newPointPrefixFor = (project: string) => `${NEW_POINT_DRAFT_KEY_PREFIX}${project} ${query.DISASTERTYPE}`
   const newPointPrefix = newPointPrefixFor(projectGUID)
   /**
@@ -115,22 +129,22 @@ export function useOpenPatrol() {
     // The first patrol of a task has no record in the list: its forms find the record by the task.
     if (!XCRECORDGUID || GUID !== XCRECORDGUID) return false
     // A record without a result contains the form's default value.
-    const current: Patrol = { DECLAREGUID, ISYHDCHANGE: Number(ISYHDCHANGE) ? ISYHDCHANGE : query.ISYHDCHANGE }
-    const hasSameResult = String(current.ISYHDCHANGE ?? '') === (query.ISYHDCHANGE ?? '')
+    const savedValues: Patrol = { DECLAREGUID, ISYHDCHANGE: Number(ISYHDCHANGE) ? ISYHDCHANGE : query.ISYHDCHANGE }
+    const hasSameResult = String(savedValues.ISYHDCHANGE ?? '') === (query.ISYHDCHANGE ?? '')
     // The page may know the declaration from the progress of an earlier save. That declaration may not be in the record
     // yet, so the one in the task list counts, too.
-    const isKnown = [query.DECLAREGUID ?? '', storedParts.DECLAREGUID].includes(String(DECLAREGUID ?? ''))
-    if (hasSameResult && isKnown) return false
-    const next = page.replace('pages/application/Screen/tabForm/tabForm', { ...query, ...current })
-    if (next && restoresInput) skipRestoreQuestion(next)
+    const hasKnownDeclaration = [query.DECLAREGUID ?? '', storedParts.DECLAREGUID].includes(String(DECLAREGUID ?? ''))
+    if (hasSameResult && hasKnownDeclaration) return false
+    const newPage = page.replace('pages/application/Screen/tabForm/tabForm', { ...query, ...savedValues })
+    if (newPage && restoresInput) skipRestoreQuestion(newPage)
     return true
   }
 
   // ---- the steps before the forms open
   /** Whether this page has waited for the save of a closed page. Then it restores drafts without a question. */
   let hasWaitedForSave = false
-  /** The drafts that earlier pages have left. */
-  let unsavedDrafts: StoredDraft[] = []
+  /** The drafts that this page found when it opened, without deferred saves. */
+  let draftsOfEarlierPages: StoredDraft[] = []
   /** Whether the forms can open: the drafts and the progress of earlier pages are restored. */
   const isReady = ref(false)
 
@@ -161,7 +175,7 @@ export function useOpenPatrol() {
     if (!(await waitForSaveOfClosedPage())) return false
     isPendingUpload.value = await mustEditOnPhone('tbl_xc_record', query.GUID)
     if (!(await takeOverDrafts())) return false
-    unsavedDrafts = await prepareRestoreQuestion(page, draftKey, DISASTERUNITNAME)
+    draftsOfEarlierPages = await prepareRestoreQuestion(page, draftKey, DISASTERUNITNAME)
     await progressTracker.restore()
     return true
   }
@@ -203,7 +217,7 @@ export function useOpenPatrol() {
     findOwnDrafts: () => findPageDrafts(draftKey, userId),
     /** Whether an earlier page has left this draft, and the user has not changed it since. */
     isUnseen: ({ storageKey, draft }: StoredDraft) =>
-      unsavedDrafts.some((one) => one.storageKey === storageKey && one.draft.at === draft.at),
+      draftsOfEarlierPages.some((one) => one.storageKey === storageKey && one.draft.at === draft.at),
     /**
      * Opens the patrol again if its loaded record is newer than the task list. `hasInput`: whether the user has already
      * typed something on this page.
