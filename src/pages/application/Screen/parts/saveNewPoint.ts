@@ -1,7 +1,12 @@
 /*
  * The first save of a new hazard point. The server creates the declaration and the record of the patrol in one call,
- * together with a task. So `savePatrol.ts` replaces the stores of the two forms: `storeOfNewDeclaration` creates both
- * records, `storeOfCreatedRecord` updates the record in later saves.
+ * together with a task. So the record form saves within the save of the declaration form:
+ *
+ * 1. `savePatrol.ts` saves the declaration form with `storeOfNewDeclaration`.
+ * 2. This store calls `createPoint`, which saves the record form.
+ * 3. The store of the record form sends both records with `SaveEntity_XZ`. The server may replace their keys.
+ *
+ * Later saves update the declaration with the form's own store, and the record with `storeOfCreatedRecord`.
  *
  * After a lost response, the next save first searches the server for the declaration (`findCreatedDeclaration`):
  *
@@ -37,15 +42,23 @@ import { positionUpdateFromDegrees } from './declarationPosition'
 import { declarationToSave } from './declarationStore'
 import type { PatrolToSave } from './savePatrol'
 
+/** A task in the task list, with the keys that the server has given the patrol's record and its declaration. */
+interface ListedTask {
+  XCRECORDGUID: string
+  DECLAREGUID: string
+}
 /** Finds the task that the server created for a new point. */
-async function findTaskOfNewPoint(declaration: Declaration, { PROJECTGUID }: Row): Promise<SearchResult<Row>> {
+async function findTaskOfNewPoint(
+  declaration: Declaration,
+  { PROJECTGUID }: NonNullable<PatrolToSave['newPointProject']>,
+): Promise<SearchResult<ListedTask>> {
   const { UNIFIEDCODE, DISASTERUNITNAME: DISASTERNAME } = declaration
-  let task: Row = {}
+  let task = {} as ListedTask
   const found = await findKeyInPages<Row>(
     (page, size) => screenApi.getTaskList(page, size, hazardToken(), { PROJECTGUID, DISASTERNAME }),
     (row) => {
       const isTaskOfPoint = row.UNIFIEDCODE === UNIFIEDCODE && row.DISASTERNAME === DISASTERNAME
-      if (isTaskOfPoint) task = row
+      if (isTaskOfPoint) task = row as ListedTask
       return isTaskOfPoint
     },
   )
@@ -56,7 +69,7 @@ async function findTaskOfNewPoint(declaration: Declaration, { PROJECTGUID }: Row
  * landslide may save the same ones. `sentRecord`: the record as this user sends it.
  */
 async function findAuthor(
-  { XCRECORDGUID }: Row,
+  { XCRECORDGUID }: ListedTask,
   sentRecord: Patrol = {},
 ): Promise<'thisUser' | 'colleague' | 'noResponse'> {
   const reply = await user.GetDetail(hazardToken(), XCRECORDGUID)
@@ -80,19 +93,19 @@ async function findCreatedDeclaration(
   const foundBySentKey = await findByKey(sent)
   if (foundBySentKey !== 'absent') return foundBySentKey
   // The server may have replaced the keys that were sent: search for the task of the new point.
-  const { data } = sent
-  const task = await findTaskOfNewPoint(data, newPointProject!)
+  const { data: sentDeclaration } = sent
+  const task = await findTaskOfNewPoint(sentDeclaration, newPointProject!)
   if (typeof task === 'string') return task
-  const found = await findByKey({ ...sent, data: { ...data, GUID: task.DECLAREGUID } })
-  if (typeof found === 'string') return found
+  const foundByTask = await findByKey({ ...sent, data: { ...sentDeclaration, GUID: task.DECLAREGUID } })
+  if (typeof foundByTask === 'string') return foundByTask
   // Compare the positions, too: until a point is approved, the server may give its code to another new point.
-  const sentPosition = comparablePositionOf({ ...data, ...positionUpdateFromDegrees(data, true) })
-  if (comparablePositionOf(found.record!) !== sentPosition) return 'absent'
+  const sentPosition = comparablePositionOf({ ...sentDeclaration, ...positionUpdateFromDegrees(sentDeclaration, true) })
+  if (comparablePositionOf(foundByTask.record!) !== sentPosition) return 'absent'
   const author = await findAuthor(task, sentRecord)
   if (author === 'noResponse') return 'noResponse'
   if (author === 'colleague') return 'absent'
   updateProgress({ XC_RECORDGUID: task.XCRECORDGUID })
-  return found
+  return foundByTask
 }
 
 /**
@@ -101,10 +114,14 @@ async function findCreatedDeclaration(
  */
 function createPoint(
   { recordForm, newPointProject, updateProgress }: PatrolToSave,
-  DeclareDto: Declaration,
+  declaration: Declaration,
 ): Promise<Outcome> {
-  async function sendWithDeclaration(XCRecordDto: Patrol): Promise<Outcome> {
-    const reply = await screenApi.SaveEntity_XZ(hazardToken(), { XCRecordDto, ...newPointProject!, DeclareDto })
+  async function sendWithDeclaration(record: Patrol): Promise<Outcome> {
+    const reply = await screenApi.SaveEntity_XZ(hazardToken(), {
+      XCRecordDto: record,
+      ...newPointProject!,
+      DeclareDto: declaration,
+    })
     const readKeys = ({ Result }: Row) => {
       const { XC_RECORDGUID, DECLAREGUID } = Result.resultdata
       updateProgress({ XC_RECORDGUID, DECLAREGUID })
@@ -114,10 +131,10 @@ function createPoint(
   }
   return recordForm.Savedata((recordStore) => ({
     ...recordStore,
-    async save(record, { existingKey }) {
+    async save(record, { existingKey: existingRecordKey }) {
       // An earlier save has reached the server after `findCreatedDeclaration` had searched for it. Stop here; the next
       // save will update the record.
-      return existingKey ? notSentOutcome : sendWithDeclaration(record)
+      return existingRecordKey ? notSentOutcome : sendWithDeclaration(record)
     },
   }))
 }
@@ -127,15 +144,15 @@ function createPoint(
  * each form updates its own part.
  */
 export function storeOfNewDeclaration(patrol: PatrolToSave, declarationStore: SaveMethod): SaveMethod {
-  const find: FindSent<Row> = (sent) => findCreatedDeclaration(patrol, declarationStore.find!, sent)
+  const findDeclaration: FindSent<Row> = (sent) => findCreatedDeclaration(patrol, declarationStore.find!, sent)
   return {
-    find,
+    find: findDeclaration,
     async save(declaration, context) {
       // `savePatrol` then updates the record with `storeOfCreatedRecord`.
       if (context.existingKey) return declarationStore.save(declaration, context)
       const stopped = await stopIfCodeTaken(declaration.UNIFIEDCODE, async () => {
         // The server may have stored the point although it refused an earlier save.
-        const ownPoint = await find({ data: declaration, at: context.at })
+        const ownPoint = await findDeclaration({ data: declaration, at: context.at })
         return ownPoint === 'noResponse' ? 'noResponse' : ownPoint !== 'absent'
       })
       if (stopped) return stopped
@@ -143,8 +160,8 @@ export function storeOfNewDeclaration(patrol: PatrolToSave, declarationStore: Sa
       await context.noteSentValues(position)
       const outcome = await createPoint(patrol, declarationToSave({ ...declaration, ...position }))
       if (!outcome.ok) return outcome
-      const GUID = outcome.record!.DECLAREGUID
-      return { ok: true, keys: [GUID], record: { GUID, ...position } }
+      const declarationKey = outcome.record!.DECLAREGUID
+      return { ok: true, keys: [declarationKey], record: { GUID: declarationKey, ...position } }
     },
   }
 }
@@ -160,7 +177,7 @@ export function storeOfCreatedRecord({ storedParts }: PatrolToSave, recordStore:
       // The server may have given the record another key than the one that was sent.
       const found = await recordStore.find!({ data: { ...data, GUID: storedParts.XC_RECORDGUID || data.GUID }, at })
       if (typeof found === 'string') return found
-      // The user has not changed the key of the declaration. With the sent key, it does not count as a change.
+      // Return the declaration's key as it was sent: the server's key would count as a change by a colleague.
       return { key: found.key, record: { ...found.record, DECLAREGUID: data.DECLAREGUID } }
     },
     save: (toSave, context) => recordStore.save({ ...toSave, DECLAREGUID: storedParts.DECLAREGUID }, context),
