@@ -1,7 +1,17 @@
 /*
- * Drafts of patrols that an earlier page has left unsaved. All forms of a patrol store their drafts under the same
- * draft key. This module moves the drafts of a new point, whose draft key changes. It also adds the user's input to the
- * draft for a colleague's declaration, if the colleague was the first to save the patrol.
+ * Drafts of patrols that an earlier page has left unsaved. All forms of a patrol store their drafts under the same draft
+ * key, and its progress is stored under this key, too. When a page opens, it looks for these drafts:
+ * - Under its own draft key: `prepareRestoreQuestion` leaves them there, and the forms restore them.
+ * - Of another new point, if the page adds a new point: `offerToRestoreUnsavedPoint` asks the user. The drafts and the
+ *   progress of the restored point move to the draft key of the page.
+ * - Of a new point for which the server has created the task of this page: `moveNewPointDraftsToTask` moves the drafts
+ *   to the draft key of the page, and deletes the progress, because the task list has the keys of the saved parts.
+ *
+ * A colleague may be the first to save the patrol. `addToDeclarationDraft` then adds the user's own input to the draft for
+ * the colleague's declaration.
+ *
+ * The phone may close the app between two steps. So a draft is stored under its new key before it is deleted under the
+ * old one. The progress is copied before the drafts move, and deleted after them.
  */
 import type { Declaration, Patrol } from '@/core/records'
 import { isDeclaredPointOnPhone } from '@/hazard/offline/samePoint'
@@ -17,7 +27,7 @@ import {
   type DraftSummary,
 } from '@/record/form/restoreQuestion'
 import { isSavedElsewhere } from '@/record/form/runningSaves'
-import { isUnconfirmed } from '@/record/form/saving'
+import { isUnconfirmed, type SaveAttempt } from '@/record/form/saving'
 import {
   addToDraft,
   deleteStoredDraft,
@@ -111,10 +121,10 @@ async function isRegisteredOnPhone({ drafts }: UnsavedPoint): Promise<boolean> {
   return (await Promise.all(areRegistered)).includes(true)
 }
 /** Moves the drafts and the progress of the point to the page with this draft key. */
-async function movePoint(point: UnsavedPoint, nextDraftKey: string): Promise<void> {
+async function movePoint(point: UnsavedPoint, pageDraftKey: string): Promise<void> {
   const progress = await kept.get<PatrolProgress>(patrolProgressKey(point.draftKey))
-  if (progress) await kept.setShort(patrolProgressKey(nextDraftKey), progress)
-  await moveDrafts(nextDraftKey, point.drafts)
+  if (progress) await kept.setShort(patrolProgressKey(pageDraftKey), progress)
+  await moveDrafts(pageDraftKey, point.drafts)
   await kept.remove(patrolProgressKey(point.draftKey))
 }
 async function deletePoint({ draftKey, drafts }: UnsavedPoint): Promise<void> {
@@ -124,13 +134,13 @@ async function deletePoint({ draftKey, drafts }: UnsavedPoint): Promise<void> {
 
 /**
  * Asks the user about each new point that an earlier page left unsaved, until they restore one or have answered for all.
- * The restored point moves to `draftKey`, the key of this page. `newPointPrefix`: start of the draft keys of points in
- * this project. `prefixWithoutProject`: the same for points that were begun offline. Returns whether the forms can open:
- * `false` if the page closed before the user answered.
+ * The restored point moves to `pageDraftKey`. `newPointPrefix`: start of the draft keys of points in this project.
+ * `prefixWithoutProject`: the same for points that were begun offline. Returns whether the forms can open: `false` if the
+ * page closed before the user answered.
  */
 export async function offerToRestoreUnsavedPoint(
   page: Page,
-  draftKey: string,
+  pageDraftKey: string,
   newPointPrefix: string,
   prefixWithoutProject: string,
 ): Promise<boolean> {
@@ -148,7 +158,7 @@ export async function offerToRestoreUnsavedPoint(
     const answer = await askOnceToRestore(page, 0, summary)
     if (answer === 'unanswered') return false
     if (answer === 'restore') {
-      await movePoint(point, draftKey)
+      await movePoint(point, pageDraftKey)
       return true
     }
     if (!point.hasNoProject) await deletePoint(point)
@@ -157,22 +167,22 @@ export async function offerToRestoreUnsavedPoint(
 
 /**
  * Moves the drafts of a new point to the task that the server has created for it. This is necessary after a save that
- * reached the server but got no response. `draftKey`: key of the task's patrol. `listedRecord`, `point`: the record
- * and the point in the task list.
+ * reached the server but got no response. `taskDraftKey`: draft key of the task's patrol. `listedRecord`, `point`: the
+ * record and the point in the task list.
  */
 export async function moveNewPointDraftsToTask(
-  draftKey: string,
+  taskDraftKey: string,
   listedRecord: Patrol,
   point: Declaration,
 ): Promise<void> {
   for (const { draftKey: newPointDraftKey, record, drafts } of await findDraftsOfReportedPoint(listedRecord, point)) {
-    await moveDrafts(draftKey, drafts, ({ storageKey, draft }) => {
+    await moveDrafts(taskDraftKey, drafts, ({ storageKey, draft }) => {
       const isOfRecordForm = storageKey.includes(`:${patrolForm.name}:`)
       if (!record || !isOfRecordForm) return draft
       // The save that got no response sent the record together with the declaration. So store the record as an
       // unconfirmed save in the draft of its own form.
-      const sentRecord = { ...record, DECLAREGUID: listedRecord.DECLAREGUID }
-      const attempt = { data: {}, typed: sentRecord, at: draft.at ?? '' }
+      const createdRecord = { ...record, DECLAREGUID: listedRecord.DECLAREGUID }
+      const attempt: SaveAttempt = { data: {}, typed: createdRecord, at: draft.at ?? '' }
       return { ...draft, achieved: { steps: {}, sent: {}, tries: [attempt] } }
     })
     await kept.remove(patrolProgressKey(newPointDraftKey))
@@ -188,13 +198,12 @@ export async function addToDeclarationDraft(draftKey: string, tab: string, input
   const storageKey = draftStorageKey(formName, draftKey)
   const newest = (await findDraftsOfRecord(formName, [draftKey])).at(-1)
   const { files, here, fields, at } = newest?.draft ?? {}
-  const draft = { files, here, fields: { ...input, ...fields }, at }
+  const draftWithInput: Draft = { files, here, fields: { ...input, ...fields }, at }
   if (newest?.storageKey === storageKey) {
-    await kept.set(storageKey, draft)
+    await kept.set(storageKey, draftWithInput)
     return
   }
-  // The draft of a new declaration has another key. Delete it only after its content is stored again: the phone may close
-  // the app in between.
-  const isStored = await addToDraft(formName, draftKey, draft)
+  // The draft of a new declaration has another storage key. Delete it only after its content is stored again.
+  const isStored = await addToDraft(formName, draftKey, draftWithInput)
   if (newest && isStored) await kept.remove(newest.storageKey)
 }
