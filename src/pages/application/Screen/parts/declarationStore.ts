@@ -1,6 +1,15 @@
 /*
- * Reads and saves declarations on the server. Offline, the declaration of a change begins with a copy of the survey on
- * the phone.
+ * Reads and saves declarations on the server. The first row that applies decides with which record the form opens:
+ *
+ * | case                                       | function                | record in the form                 |
+ * | ------------------------------------------ | ----------------------- | ---------------------------------- |
+ * | offline, for a change of a known point     | `openWithSurveyOnPhone` | a copy of the survey on the phone  |
+ * | the patrol has a declaration (`DECLAREID`) | `openExisting`          | this declaration                   |
+ * | a change or a write-off of a known point   | `openWithSurvey`        | a copy of the survey on the server |
+ * | a new point                                | `openForNewPoint`       | default values                     |
+ *
+ * All except `openExisting` begin a new declaration. Even so, its save may have to change a declaration on the server:
+ * that of the patrol (`declarationKeyOfPatrol`), or that of an earlier save without a response (`existingKey`).
  */
 import { whyDeclarationReadOnly } from '@/common/hazard/approval'
 import { screenApi } from '@/common/hazard/screenApi'
@@ -86,22 +95,26 @@ export function createDeclarationStore(
   const { UNIFIEDCODE, DISASTERTYPE, DECLAREID } = point
   /** Whether an existing declaration was saved with the other form: a change instead of a write-off, or the reverse. */
   const isOfOtherForm = (existing: Declaration) => isWriteOff(existing) !== isWriteOff({ STATETYPE: table.stateType })
-  const newDeclaration = (id: string, record: Declaration, stateType: string) => ({
-    record: { ...record, GUID: id, STATETYPE: stateType },
+  const newDeclaration = (keyIfNew: string, record: Declaration, stateType: string) => ({
+    record: { ...record, GUID: keyIfNew, STATETYPE: stateType },
     isNew: true,
   })
   const readSurvey = () =>
     screenApi.GetYHDFormJson(hazardToken(), UNIFIEDCODE, kindByName(DISASTERTYPE)?.tableCode ?? '')
   /** A new declaration of a known point begins with a copy of the point's survey. */
-  function newFromSurvey(id: string, survey: Declaration | null | undefined): OpenedForm {
+  function newFromSurvey(keyIfNew: string, survey: Declaration | null | undefined): OpenedForm {
     // Clear the approval status of the survey: the new declaration is not in an approval yet.
     const copiedFrom: Declaration = { ...declarationToEdit(survey ?? { UNIFIEDCODE }, point), AUDITSTATUS: '' }
     return {
-      ...newDeclaration(id, { ...copiedFrom, OCCURTIME: copiedFrom.OCCURTIME || dayText() }, table.stateType),
+      ...newDeclaration(keyIfNew, { ...copiedFrom, OCCURTIME: copiedFrom.OCCURTIME || dayText() }, table.stateType),
       copiedFrom,
     }
   }
-  async function read(key: string): Promise<OpenedForm | undefined> {
+  /**
+   * Returns a record with `isNew` if the server does not have the declaration. After `reread`, this tells the engine that
+   * the declaration was deleted. `undefined`: no response.
+   */
+  async function readDeclaration(key: string): Promise<OpenedForm | undefined> {
     const reply = await screenApi.GetFormData(hazardToken(), key)
     if (reply?.Success && !reply.Result) return { record: {}, isNew: true }
     if (!reply?.Result) return reply && { refused: NOT_READ + refusalReason(reply) }
@@ -115,25 +128,26 @@ export function createDeclarationStore(
 
   // ---- the cases in which the form opens
   async function openExisting(): Promise<OpenedForm | undefined> {
-    const found = await read(DECLAREID)
+    const found = await readDeclaration(DECLAREID)
     if (found?.isNew) return { refused: NOT_READ }
+    // With `prefilled`, the next save also changes the type of the declaration, which the user has not typed.
     return found?.record && isOfOtherForm(found.record)
       ? { ...found, prefilled: { STATETYPE: table.stateType } }
       : found
   }
-  function openForNewPoint(id: string): OpenedForm {
+  function openForNewPoint(keyIfNew: string): OpenedForm {
     const [LONGITUDE, LATITUDE] = defaultPosition()
     const record = { ...emptyDeclaration(), LONGITUDE, LATITUDE, DISASTERTYPE, OCCURTIME: dayText(), place: '' }
-    return newDeclaration(id, record, table.feedsSurvey ? '' : table.stateType)
+    return newDeclaration(keyIfNew, record, table.feedsSurvey ? '' : table.stateType)
   }
-  async function openWithSurvey(id: string): Promise<OpenedForm | undefined> {
+  async function openWithSurvey(keyIfNew: string): Promise<OpenedForm | undefined> {
     const reply = await readSurvey()
     if (!reply?.Success) return reply && { refused: SURVEY_NOT_READ + refusalReason(reply) }
-    return newFromSurvey(id, reply.Result)
+    return newFromSurvey(keyIfNew, reply.Result)
   }
-  async function openWithSurveyOnPhone(id: string): Promise<OpenedForm | undefined> {
+  async function openWithSurveyOnPhone(keyIfNew: string): Promise<OpenedForm | undefined> {
     const found = await readSurveyFromPhone(kindByNameOrSlope(DISASTERTYPE), UNIFIEDCODE)
-    return found && { ...newFromSurvey(id, found.record), key: id, onPhone: true }
+    return found && { ...newFromSurvey(keyIfNew, found.record), key: keyIfNew, onPhone: true }
   }
 
   // ---- the steps of a save
@@ -149,8 +163,8 @@ export function createDeclarationStore(
     const reply = await readSurvey()
     if (!reply) return { record: input, blocker: notSentOutcome }
     if (!reply.Success) return { record: input, blocker: refusedOutcome(SURVEY_NOT_READ + refusalReason(reply)) }
-    const survey = reply.Result ? newFromSurvey('', reply.Result).copiedFrom! : {}
-    return { record: mergeForSave(input, copiedFrom, survey, { always: table.fieldGroups }) }
+    const currentSurvey = reply.Result ? newFromSurvey('', reply.Result).copiedFrom! : {}
+    return { record: mergeForSave(input, copiedFrom, currentSurvey, { always: table.fieldGroups }) }
   }
   /** Returns why the declaration with this key can't give the point the code. `undefined`: it can. */
   async function findCodeBlocker(key: string, code: string): Promise<Outcome | undefined> {
@@ -164,33 +178,34 @@ export function createDeclarationStore(
   return {
     draftKey: patrolDraftKey || DECLAREID || UNIFIEDCODE,
     startsWithCopy,
-    async open(id) {
-      if (startsWithCopy && isFilledInOffline()) return openWithSurveyOnPhone(id)
+    async open(keyIfNew) {
+      if (startsWithCopy && isFilledInOffline()) return openWithSurveyOnPhone(keyIfNew)
       if (DECLAREID) return openExisting()
-      return UNIFIEDCODE ? openWithSurvey(id) : openForNewPoint(id)
+      return UNIFIEDCODE ? openWithSurvey(keyIfNew) : openForNewPoint(keyIfNew)
     },
     async reread({ key, record }) {
-      const found = await read(text(key || record?.GUID))
+      const found = await readDeclaration(text(key || record?.GUID))
       // If the other form has overwritten the declaration meanwhile, return no record: this form then saves all of its
       // fields.
-      const differs = found?.record && !found.isNew && isWriteOff(found.record) !== isWriteOff(record!)
-      return differs ? { readOnlyBecause: found.readOnlyBecause } : found
+      const wasOverwritten = found?.record && !found.isNew && isWriteOff(found.record) !== isWriteOff(record!)
+      return wasOverwritten ? { readOnlyBecause: found.readOnlyBecause } : found
     },
     async save(input, { opened, existingKey, noteSentValues }) {
       const { record, blocker } = await addCorrections(input, opened)
       if (blocker) return blocker
-      const key = opened.isNew ? declarationKeyOfPatrol() || existingKey : text(opened.key || opened.record?.GUID)
+      /** '': the server does not have the declaration yet. */
+      const savedKey = opened.isNew ? declarationKeyOfPatrol() || existingKey : text(opened.key || opened.record?.GUID)
       // Don't check the code of a new declaration. After a lost response, the server may already have this declaration,
       // and not every server finds it under its own key.
-      const codeBlocker = opened.isNew ? undefined : await findCodeBlocker(key, text(record.UNIFIEDCODE))
+      const codeBlocker = opened.isNew ? undefined : await findCodeBlocker(savedKey, text(record.UNIFIEDCODE))
       if (codeBlocker) return codeBlocker
       const position = positionUpdateFromDegrees(record, !UNIFIEDCODE)
       await noteSentValues({ ...changedFieldValues(record, input), ...position })
       const body = { ...declarationToSave({ ...record, ...position }), ...typedDegrees(record), ISTASKASSIGNMENT: '1' }
       if (!table.feedsSurvey) Object.assign(body, { STATETYPE: table.stateType })
-      const reply = await screenApi.SaveByXPC(hazardToken(), key ? { ...body, GUID: key } : body, key)
+      const reply = await screenApi.SaveByXPC(hazardToken(), savedKey ? { ...body, GUID: savedKey } : body, savedKey)
       const outcome = outcomeOf(reply, ({ Result }) => {
-        const GUID = text(Result.resultdata) || key || text(record.GUID)
+        const GUID = text(Result.resultdata) || savedKey || text(record.GUID)
         return { keys: [GUID], record: { ...record, GUID, ...position } }
       })
       if (outcome.ok) noteSavedKeys(outcome.keys[0]!, text(reply!.Result?.otherinfo))
