@@ -1,15 +1,19 @@
 /*
  * The steps of a save of a patrol, in their order. `useSaveAndLeave.ts` calls them:
- * 1. `prepareSave` decides what the save includes. The page then checks that these forms are complete.
+ * 1. `prepareSave` decides what the save includes (`PreparedSave`). The page then checks that its forms are complete.
  * 2. `savePreparedForms` saves the forms.
- * 3. `deleteDrafts` ends a save on the server, `deferDrafts` a save that left a part of the patrol on the phone.
+ * 3. `deleteDrafts` ends the save if `savesAllOnServer`, otherwise `deferDrafts`.
  *
- * An offline save stores the parts of a patrol in different places:
- * - The record is stored in the local table `tbl_xc_record`, for a later upload, and the status of its task in
- *   `tbl_task_assignment`.
- * - The declaration can only be saved online. Its input becomes a deferred save in its own draft.
- * - The survey belongs to the declaration. Its input becomes a deferred save in the draft for the declaration's survey
- *   (`useSurveyForm.ts`), and the local copy of the survey stays unchanged.
+ * Where a save stores the parts of the patrol:
+ *
+ * | `toServer` | `savesAllOnServer` | record | declaration   | survey                             |
+ * | ---------- | ------------------ | ------ | ------------- | ---------------------------------- |
+ * | true       | true               | server | server        | server                             |
+ * | true       | false              | server | server        | draft for the declaration's survey |
+ * | false      | false              | phone  | its own draft | draft for the declaration's survey |
+ *
+ * On the phone, the record is in the local table `tbl_xc_record`, for a later upload, and the status of its task in
+ * `tbl_task_assignment`. Declarations and their surveys can only be saved online, so their drafts are deferred saves.
  */
 import { nextTick } from 'vue'
 import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
@@ -21,6 +25,7 @@ import { formNamesForResult, patrolForm, RECORD_TAB, SURVEY_TAB, tabsForResult }
 import { findPatrolSaveBlocker } from '@/hazard/review/serverPatrolStore'
 import type { Outcome } from '@/record/form/store'
 import { deleteStoredDraft, hasDraft } from '@/record/form/storedDrafts'
+import type { RecordForm } from '@/record/form/useRecordForm'
 import { savePatrol } from './savePatrol'
 import { planSave, type SaveFacts, type SavePlan } from './savePlan'
 import type { OpenPatrol } from './useOpenPatrol'
@@ -85,8 +90,25 @@ async function openPlannedForms(tabs: PatrolTabs, { declarationTab, savesSurvey 
   return { declarationForm, surveyForm }
 }
 
+/** What a save includes. These values are read before the save, because it changes what the forms would answer. */
+export interface PreparedSave extends SavePlan, Pick<SaveFacts, 'toServer' | 'result'> {
+  recordForm: RecordForm | undefined
+  declarationForm: RecordForm | undefined
+  surveyForm: ReturnType<PatrolTabs['findSurveyForm']>
+  /** The forms that must be complete. */
+  requiredForms: RequiredForm[]
+  /**
+   * Whether the save leaves no part of the patrol on the phone. An online save leaves the survey there if its form
+   * still shows the local copy, for example because the server did not respond.
+   */
+  savesAllOnServer: boolean
+  /** Whether the save stores the record on the phone. Offline, this is `false` if the record was saved before. */
+  savesRecordOnPhone: boolean
+  /** Whether the user has to complete the patrol after its upload. */
+  needsFinishAfterUpload: boolean
+}
 /** Decides what the save includes, and switches its forms to the server if they still show local copies. */
-export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSubmit: boolean) {
+export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSubmit: boolean): Promise<PreparedSave> {
   const recordForm = tabs.formIn(RECORD_TAB)
   const facts = await collectFacts(patrol, tabs, wantsSubmit)
   const { toServer, result } = facts
@@ -106,24 +128,14 @@ export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSub
     recordForm,
     declarationForm,
     surveyForm,
-    /** The forms that must be complete. */
     requiredForms,
-    /**
-     * Whether the save leaves no part of the patrol on the phone. An online save leaves the survey there if its form
-     * still shows the local copy, for example because the server did not respond.
-     */
     savesAllOnServer: toServer && !surveyForm?.onPhone(),
-    /** Whether the save stores the record on the phone. Offline, this is `false` if the record was saved before. */
     savesRecordOnPhone: !toServer && !recordForm?.isSaved(),
-    /**
-     * Whether the user has to complete the patrol after its upload. After the save this can't be seen any more: the
-     * input of the survey then counts as saved, although only a draft has it.
-     */
+    // After an offline save, the input of the survey counts as saved, although only a draft has it.
     needsFinishAfterUpload:
       plan.declares && !toServer && (!hasDeclarationOnServer || hasUnsavedInputBesidesRecord(tabs)),
   }
 }
-export type PreparedSave = Awaited<ReturnType<typeof prepareSave>>
 
 /** Stores the task of the patrol on the phone, if it is not there yet: the phone lists a patrol under its task. */
 async function storeTask({ query, kindName, pointName }: OpenPatrol): Promise<void> {
