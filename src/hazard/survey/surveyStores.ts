@@ -1,6 +1,7 @@
 /*
  * The two stores of a survey form. The form asks for a new store when it opens, and each time it changes between online
- * and offline work. Each store keeps the source and the target that `SurveyIdentity` returned when it was created:
+ * and offline work. Each store begins with the source and the target that `SurveyIdentity` returns at that moment. After
+ * the save of a declaration's survey, the server's store reads this survey instead of the survey of the point:
  *
  * | form                             | reads online (source)     | saves online (target)                |
  * | -------------------------------- | ------------------------- | ------------------------------------ |

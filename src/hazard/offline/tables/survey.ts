@@ -6,7 +6,7 @@
  * | `SJLY`                                 | family    | key to read the survey                | key to save it |
  * | -------------------------------------- | --------- | ------------------------------------- | -------------- |
  * | '3': survey project, also a new point  | 'project' | `F_DCXMID`, or `SJLYID` if empty      | the same       |
- * | '1': quick report (速报); '2': patrol  | 'history' | `SJLYID`: key of the report or patrol | `GUID`         |
+ * | '1': quick report (速报); '2': patrol  | 'history' | `SJLYID`: key of the report or declaration | `GUID`         |
  * | all others                             | 'base'    | `UNIFIEDCODE`: code of the point      | the same       |
  *
  * The user can change the code of a point on the phone. Until the upload, the server knows the point by the code in the

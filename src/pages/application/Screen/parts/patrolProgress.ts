@@ -1,6 +1,7 @@
 /*
  * Progress of a patrol: which of its parts the server has stored. While a patrol is not completely saved, the phone
- * keeps this progress, so that a retry continues from there even after the app was closed. Only this module changes it:
+ * keeps this progress, so that a retry continues from there even after the app was closed. While a patrol is open, only
+ * this module changes it. (When a patrol opens, `patrolDrafts.ts` moves or deletes the progress of an unsaved new point.)
  * - When the page opens: it begins with the keys in the task list. `restore` adds the progress of an earlier page, and
  *   `switchToServerRecord` the keys of the record that the form has read.
  * - During a save: `noteSentRecord` before a new point is sent, `updateProgress` after the server has stored a part, and
