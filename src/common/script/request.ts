@@ -1,5 +1,15 @@
-/* Sends the calls to both back-ends. `endpoint` makes the function for one call. The readers below it convert a
-   response to the result of the call. */
+/*
+ * Sends the calls to both back-ends. `endpoint` makes the function for one call. This function does the following:
+ *
+ * 1. Waits for the settings. If they can't be loaded, continues with step 4, as without a response.
+ * 2. Sends the request with the headers for its credentials.
+ * 3. Checks whether the session has ended. If so, calls `endSession`, and drops the response. A `quiet` call never ends
+ *    the session, and `skipSessionCheck` leaves out this step.
+ * 4. Converts the times in the body, and lets a reader turn the response into the result of the call. A table below
+ *    compares the readers.
+ *
+ * `reply` is always a response with its status, and `body` is what the server has sent in it.
+ */
 import type { Credentials, Endpoint, HazardPage, HazardResult, ListResult, Refusal } from '@/common/types'
 import { convertTimes } from '@/core/serverTimes'
 import { encodeFields, http, addQueryToUrl, isGatewayError } from '@/platform/http'
@@ -44,9 +54,10 @@ const SESSION_TEXTS = {
   refused: '用户未登录，请退出重新登录!',
   expired: '请求未授权，请退出重新登录!!',
 }
+type SessionEndReason = keyof typeof SESSION_TEXTS
 
 /** Returns the reason if a response body says that the session has ended; otherwise `undefined`. */
-export function sessionEndReason(body: unknown): keyof typeof SESSION_TEXTS | undefined {
+export function sessionEndReason(body: unknown): SessionEndReason | undefined {
   const { code, msg } = (body ?? {}) as Row
   if (String(code) === '400' && msg === '用户未登录。') return 'refused'
   return String(code) === '401' ? 'expired' : undefined
@@ -87,7 +98,7 @@ async function endExpiredHazardSession({ statusCode }: Reply, { header }: HttpRe
 }
 
 /** `sentToken`: the header `Token` of the refused call. */
-function endSession(reason: keyof typeof SESSION_TEXTS, sentToken?: string): void {
+function endSession(reason: SessionEndReason, sentToken?: string): void {
   const token = storage.get('access_token')
   const isOfPreviousSession = token && sentToken?.trim() && !sentToken.endsWith(` ${token}`)
   if (isOfPreviousSession) return
@@ -251,17 +262,21 @@ export function endpoint<A extends unknown[], R>(call: Endpoint<A, R>): (...args
 /*
  * ---- readers: turn a response into the result of a call
  *
- *   reader               status 200                another status            no response
- *   responseBody         the body                  the body                  undefined
- *   responseBody200      the body                  undefined                 undefined
- *   toSuccessWithData    success, data             undefined                 undefined
- *   toSuccessReply       success, data, headers    undefined                 undefined
- *   toResultOrEmpty      success, data             no success, data is {}    no success, data is {}
- *   toCallResult         success, data             refused, data is {}       no success, data is {}
- *   toResultWithMessage  success, data, message    data, message             message
- *   bodyOrRefusal        the body                  the body                  a body that looks like a refusal
+ * | reader                | status 200                      | another status             | no response          |
+ * | --------------------- | ------------------------------- | -------------------------- | -------------------- |
+ * | `responseBody`        | body                            | body                       | `undefined`          |
+ * | `responseBody200`     | body                            | `undefined`                | `undefined`          |
+ * | `toSuccessWithData`   | success, `pick(body)`           | `undefined`                | `undefined`          |
+ * | `toSuccessReply`      | success, `pick(body)`, headers  | `undefined`                | `undefined`          |
+ * | `toResultOrEmpty`     | success, body                   | failure, {}                | failure, {}          |
+ * | `toCallResult`        | success, body                   | failure, {}, and `refused` | failure, {}          |
+ * | `toResultWithMessage` | success if `ok(body)`, and body | failure, body              | failure, `undefined` |
+ * | `bodyOrRefusal`       | body                            | body                       | `{ Success: false }` |
  *
- * If the server behind a gateway has failed, `responseBody` returns `undefined`, and `toCallResult` is not `refused`.
+ * `toCallResult`: status 401 and the errors of a gateway (`isGatewayError`, `isBusy`) are failures, but not `refused`.
+ *
+ * Status 200 is not enough: the body can still contain a refusal. Only `toResultWithMessage` takes this into account.
+ * The callers of the other readers check the body, for example with `isSaved` or `isAccepted`.
  */
 /* eslint-disable @typescript-eslint/no-explicit-any -- the servers define the bodies */
 /**
@@ -272,12 +287,12 @@ const isFromGateway = ({ data, statusCode }: Reply) =>
   typeof data === 'string' ||
   (statusCode >= 500 && !['success', 'Success', 'code', 'msg'].some((key) => key in (data ?? {})))
 
-/** Returns the response body, with any status. `undefined`: there was no response, or only one from a gateway. */
-export const responseBody = <T = any>(r: Reply | undefined): T | undefined =>
-  r && !isFromGateway(r) ? r.data : undefined
+/** If a gateway has answered for the server, the result is `undefined`, as without a response. */
+export const responseBody = <T = any>(reply: Reply | undefined): T | undefined =>
+  reply && !isFromGateway(reply) ? reply.data : undefined
 
-export const responseBody200 = <T = any>(r: Reply | undefined): T | undefined =>
-  r?.statusCode === 200 ? r.data : undefined
+export const responseBody200 = <T = any>(reply: Reply | undefined): T | undefined =>
+  reply?.statusCode === 200 ? reply.data : undefined
 
 export interface CallResult<T = any> {
   success: boolean
@@ -293,67 +308,53 @@ export const isRefusal = (status = 0): boolean => status > 0 && status !== 401 &
  * Whether a gateway reports with status 200 that the server is busy. The body then has a `code` from 500 to 599. Ignore
  * `success`: the media server sends `false` if a file was already deleted.
  */
-export const isBusy = (r: Reply | undefined): boolean => r?.statusCode === 200 && /^5\d\d$/.test(r.data?.code)
-/**
- * Returns a function that converts a response to a result. Without a response, the result is a failure with the message
- * `failText`.
- */
+export const isBusy = (reply: Reply | undefined): boolean =>
+  reply?.statusCode === 200 && /^5\d\d$/.test(reply.data?.code)
+/** `failText`: the message if there was no response. */
 export const toCallResult =
   <T = any>(failText = '') =>
-  (r: Reply | undefined): CallResult<T> => {
-    const status = isBusy(r) ? 503 : r?.statusCode
+  (reply: Reply | undefined): CallResult<T> => {
+    const status = isBusy(reply) ? 503 : reply?.statusCode
     const success = status === 200
     const refused = !success && isRefusal(status)
-    return { success, refused, message: r?.errMsg ?? failText, data: success ? r!.data : {} }
+    return { success, refused, message: reply?.errMsg ?? failText, data: success ? reply!.data : {} }
   }
 
-/**
- * Returns a function that converts a response to a result with a message for the user. `data` is the response body,
- * even after a refusal.
- */
+/** The result has a message for the user: `done` or `failed`. */
 export const toResultWithMessage =
-  <T = any>(o: {
+  <T = any>(call: {
     ok: (body: any) => boolean
     done: string
     failed: string
     /** Returns the server's reason for the failure, which replaces the message `failed`. */
-    why?: (r: Reply) => string | undefined
+    why?: (reply: Reply) => string | undefined
   }) =>
-  (r: Reply | undefined): { success: boolean; message: string; data: T | undefined } => {
-    const success = r?.statusCode === 200 && o.ok(r.data ?? {})
-    return { success, message: success ? o.done : (r && o.why?.(r)) || o.failed, data: r?.data }
+  (reply: Reply | undefined): { success: boolean; message: string; data: T | undefined } => {
+    const success = reply?.statusCode === 200 && call.ok(reply.data ?? {})
+    return { success, message: success ? call.done : (reply && call.why?.(reply)) || call.failed, data: reply?.data }
   }
 
-/**
- * Returns a function that converts a response with status 200 to `{ success, data }`. `pick` selects `data` from the
- * response body. For any other response, the function returns `undefined`.
- */
 export const toSuccessWithData =
   <T = any>(pick: (body: any) => T) =>
-  (r: Reply | undefined): { success: true; data: T } | undefined =>
-    r?.statusCode === 200 ? { success: true, data: pick(r.data ?? {}) } : undefined
+  (reply: Reply | undefined): { success: true; data: T } | undefined =>
+    reply?.statusCode === 200 ? { success: true, data: pick(reply.data ?? {}) } : undefined
 
 export type SuccessReply<T> = (Reply<T> & { success: true }) | undefined
-/** Result of a call. `data` is {} unless the response has status 200. */
 export interface ResultOrEmpty<T> {
   success: boolean
   data: Partial<HazardResult<T>>
 }
-export const toResultOrEmpty = <T>(r: Reply | undefined): ResultOrEmpty<T> =>
-  r?.statusCode === 200 ? { success: true, data: r.data ?? {} } : { success: false, data: {} }
+export const toResultOrEmpty = <T>(reply: Reply | undefined): ResultOrEmpty<T> =>
+  reply?.statusCode === 200 ? { success: true, data: reply.data ?? {} } : { success: false, data: {} }
 
-/** Like `toSuccessWithData`, but the result also contains the other fields of the response, such as its headers. */
 export const toSuccessReply =
   <T = any>(pick: (body: any) => T) =>
-  (r: Reply | undefined): SuccessReply<T> =>
-    r?.statusCode === 200 ? { ...r, success: true, data: pick(r.data ?? {}) } : undefined
+  (reply: Reply | undefined): SuccessReply<T> =>
+    reply?.statusCode === 200 ? { ...reply, success: true, data: pick(reply.data ?? {}) } : undefined
 
-/**
- * Returns the response body, with any status. If there was no response, returns a body that looks like a refusal. Use
- * this for `skipSessionCheck` endpoints.
- */
-export const bodyOrRefusal = <T = any>(r: Reply | undefined): T =>
-  r ? r.data : ({ errMsg: 'request:fail', Success: false } as T)
+/** Use this for `skipSessionCheck` endpoints. Without a response, the result looks like a refusal. */
+export const bodyOrRefusal = <T = any>(reply: Reply | undefined): T =>
+  reply ? reply.data : ({ errMsg: 'request:fail', Success: false } as T)
 
 // ---- checks of response bodies
 /**
@@ -363,10 +364,10 @@ export const bodyOrRefusal = <T = any>(r: Reply | undefined): T =>
 const isFailure = (body: any): boolean => body?.Success === false || body?.success === false
 
 /** Whether the hazard side has accepted a save. Also `true` if the response has no `type`. */
-export function isSaved(r: unknown): boolean {
-  const reply = r as Row | undefined | null
-  if (!reply || typeof reply !== 'object' || isFailure(reply)) return false
-  const type = reply.Result?.type
+export function isSaved(body: unknown): boolean {
+  const fields = body as Row | undefined | null
+  if (!fields || typeof fields !== 'object' || isFailure(fields)) return false
+  const type = fields.Result?.type
   return type === undefined || type === null || String(type) === '1'
 }
 
@@ -374,30 +375,30 @@ export function isSaved(r: unknown): boolean {
  * Whether the server has done what was requested. `type` must be 1: `Success` only says that the server has received
  * the request.
  */
-export const isAccepted = (reply: HazardResult | undefined): boolean =>
-  String((reply?.Result as Row | null)?.type) === '1'
+export const isAccepted = (body: HazardResult | undefined): boolean =>
+  String((body?.Result as Row | null)?.type) === '1'
 
 /** Whether the server has accepted an uploaded file. Also `true` if the response is empty. */
 export const isFileAccepted = (reply: Reply | undefined): boolean =>
   reply?.statusCode === 200 && !isFailure(reply.data) && !sessionEndReason(reply.data)
 
 /** The hazard side's reason for a refusal; '' if it gives none. */
-export function refusalReason(r: unknown): string {
-  const reply = r as Row | undefined | null
-  if (!reply || typeof reply !== 'object') return ''
-  return String(reply.Result?.message || reply.Message || reply.msg || '')
+export function refusalReason(body: unknown): string {
+  const fields = body as Row | undefined | null
+  if (!fields || typeof fields !== 'object') return ''
+  return String(fields.Result?.message || fields.Message || fields.msg || '')
 }
 
 export const LOAD_FAILED_MESSAGE = '加载失败'
 /** Like `refusalReason`, but never empty. */
-export const refusalReasonOrDefault = (reply: unknown): string => refusalReason(reply) || LOAD_FAILED_MESSAGE
+export const refusalReasonOrDefault = (body: unknown): string => refusalReason(body) || LOAD_FAILED_MESSAGE
 
 /** Returns the server's reason why it has refused a list request. `undefined`: there was no response. */
-export const toRefusedList = (reply: unknown): Refusal | undefined =>
-  reply ? { refused: refusalReason(reply) } : undefined
+export const toRefusedList = (body: unknown): Refusal | undefined =>
+  body ? { refused: refusalReason(body) } : undefined
 /** Reads one page of a hazard list. Some servers send `null` for an empty list. `undefined`: there was no response. */
-export const readPage = <T>(reply: HazardResult<HazardPage<T>> | undefined): ListResult<T> | undefined =>
-  reply?.Success ? { rows: reply.Result?.rows ?? [], total: reply.Result?.records ?? 0 } : toRefusedList(reply)
+export const readPage = <T>(body: HazardResult<HazardPage<T>> | undefined): ListResult<T> | undefined =>
+  body?.Success ? { rows: body.Result?.rows ?? [], total: body.Result?.records ?? 0 } : toRefusedList(body)
 /** Like `readPage`, but for results of the form `{ success, data }`. */
 export function readWrappedPage<T>({ success, data }: ResultOrEmpty<HazardPage<T>>) {
   // Some responses have no field `Success`.
@@ -405,14 +406,14 @@ export function readWrappedPage<T>({ success, data }: ResultOrEmpty<HazardPage<T
   return isPage ? readPage({ Success: true, Result: data.Result! }) : toRefusedList(data)
 }
 /** Reads a hazard list that the server sends as a whole. */
-export const readWholeList = <T>(reply: HazardResult<T[]> | undefined): ListResult<T> | undefined =>
-  reply?.Success ? { rows: reply.Result ?? [], total: reply.Result?.length ?? 0 } : toRefusedList(reply)
+export const readWholeList = <T>(body: HazardResult<T[]> | undefined): ListResult<T> | undefined =>
+  body?.Success ? { rows: body.Result ?? [], total: body.Result?.length ?? 0 } : toRefusedList(body)
 
 /** Reads a record that may have been sent as JSON text. `undefined`: it is neither a record nor JSON. */
-export function parseRecord<T = Row>(x: unknown): T | undefined {
-  if (typeof x !== 'string') return (x ?? undefined) as T | undefined
+export function parseRecord<T = Row>(value: unknown): T | undefined {
+  if (typeof value !== 'string') return (value ?? undefined) as T | undefined
   try {
-    return convertTimes(JSON.parse(x)) ?? undefined
+    return convertTimes(JSON.parse(value)) ?? undefined
   } catch {
     return undefined
   }
