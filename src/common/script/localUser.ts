@@ -1,4 +1,18 @@
-/* Stores the users who have signed in on this phone, so that they can sign in offline later. */
+/*
+ * Stores the users who have signed in on this phone, so that they can sign in offline later. There are two stores:
+ *
+ * 1. `recentSignIns` has a user immediately after the sign-in. The phone database may still be downloading then.
+ * 2. The local table of users gets them later, from `copyRecentSignInsToTable`.
+ *
+ * A user can be in both stores. Then the recent sign-in is newer, and the table only adds what this sign-in lacks.
+ * `user_id` identifies the user in both. Several other fields are similar:
+ *
+ * |         | `more`: from the sign-in | `more`: from the hazard side | `row`: the first value that exists           |
+ * | ------- | ------------------------ | ---------------------------- | -------------------------------------------- |
+ * | id      | `user_id`                | `userId`                     | `userID`: `userId`, `user_id`                |
+ * | account | `account`                |                              | `useraccount`: `account`, `typed`            |
+ * | name    | `user_name`              | `RealName`                   | `username`: `RealName`, `user_name`, `typed` |
+ */
 import { withTimeout } from '@/core/withTimeout'
 import { database } from '@/platform/db'
 import type { UserInfo } from '@/common/types'
@@ -18,15 +32,23 @@ const CREATE_TABLE: Statement = {
   sql: `create table if not exists ${name} (${Object.keys(DTO).map((column) => `${column} varchar(255)`)})`,
 }
 
+interface UserRow {
+  userID: string
+  useraccount: string
+  /** Hash of the password. '': the password was changed, and the user has to sign in online first. */
+  userpwd: string
+  username: string
+}
 interface StoredUser {
-  row: Row
+  row: UserRow
   /**
    * Fields for which the table has no column. `names`: every account name and phone number that the user has signed in
    * with.
    */
   more: Row & { names?: string[] }
 }
-const hasId = ({ more }: StoredUser, user_id: unknown): boolean => !!user_id && String(more.user_id) === String(user_id)
+const isUser = ({ more }: StoredUser, user_id: unknown): boolean =>
+  !!user_id && String(more.user_id) === String(user_id)
 
 /** Users in the local table. `undefined`: the table can't be read. */
 async function usersInTable(): Promise<StoredUser[] | undefined> {
@@ -38,17 +60,16 @@ async function usersInTable(): Promise<StoredUser[] | undefined> {
       values: [name],
     },
   ])
-  return found.ok ? found.rows.map(({ more, ...row }) => ({ row, more: parseRecord(more) ?? {} })) : undefined
+  return found.ok
+    ? found.rows.map(({ more, ...row }) => ({ row: row as UserRow, more: parseRecord(more) ?? {} }))
+    : undefined
 }
 
-/**
- * Converts a recent sign-in to a row of the local table. `before`: rows that the table already has for this user; their
- * names and hazard fields are kept.
- */
-function toStoredUser({ user, userpwd, typed }: RecentSignIn, before: StoredUser[] = []): StoredUser {
-  const names = new Set([typed, ...before.flatMap(({ row, more }) => [row.useraccount, ...(more.names ?? [])])])
+/** `inTable`: what the table already has for this user. Its names and hazard fields are kept. */
+function toStoredUser({ user, userpwd, typed }: RecentSignIn, inTable: StoredUser[] = []): StoredUser {
+  const names = new Set([typed, ...inTable.flatMap(({ row, more }) => [row.useraccount, ...(more.names ?? [])])])
   const more = {
-    ...pickUserFields(before[0]?.more ?? {}, HAZARD_USER_FIELDS),
+    ...pickUserFields(inTable[0]?.more ?? {}, HAZARD_USER_FIELDS),
     ...user,
     names: [...names],
   } as StoredUser['more']
@@ -56,14 +77,15 @@ function toStoredUser({ user, userpwd, typed }: RecentSignIn, before: StoredUser
   return { row: { userID: userId, useraccount: account, userpwd, username: RealName || user_name || typed }, more }
 }
 
+/** Users in both stores, the recent ones first. `undefined`: the table can't be read, and no sign-in is recent. */
 async function allUsers(): Promise<StoredUser[] | undefined> {
-  const [recent, before] = await Promise.all([recentSignIns.all(), usersInTable()])
-  if (!before) return recent.length ? recent.map((signIn) => toStoredUser(signIn)) : undefined
-  const rowsOf = ({ user }: RecentSignIn) => before.filter((storedUser) => hasId(storedUser, user.user_id))
-  const isRecent = (storedUser: StoredUser) => recent.some(({ user }) => hasId(storedUser, user.user_id))
+  const [recent, inTable] = await Promise.all([recentSignIns.all(), usersInTable()])
+  if (!inTable) return recent.length ? recent.map((signIn) => toStoredUser(signIn)) : undefined
+  const rowsOf = ({ user }: RecentSignIn) => inTable.filter((storedUser) => isUser(storedUser, user.user_id))
+  const isRecent = (storedUser: StoredUser) => recent.some(({ user }) => isUser(storedUser, user.user_id))
   return [
     ...recent.map((signIn) => toStoredUser(signIn, rowsOf(signIn))),
-    ...before.filter((storedUser) => !isRecent(storedUser)),
+    ...inTable.filter((storedUser) => !isRecent(storedUser)),
   ]
 }
 
@@ -71,7 +93,7 @@ async function allUsers(): Promise<StoredUser[] | undefined> {
  * Returns the hazard fields that the phone has stored for a user. A new sign-in uses them if the hazard side is down.
  */
 export async function readStoredHazardFields(user_id: unknown): Promise<Row> {
-  const found = (await allUsers())?.find((storedUser) => hasId(storedUser, user_id))
+  const found = (await allUsers())?.find((storedUser) => isUser(storedUser, user_id))
   return pickUserFields(found?.more ?? {}, HAZARD_USER_FIELDS)
 }
 
@@ -80,7 +102,7 @@ export async function readStoredHazardFields(user_id: unknown): Promise<Row> {
  * user counts. `undefined`: the table can't be read.
  */
 export async function hasStoredPassword(user_id?: unknown): Promise<boolean | undefined> {
-  return (await allUsers())?.some((storedUser) => !!storedUser.row.userpwd && (!user_id || hasId(storedUser, user_id)))
+  return (await allUsers())?.some((storedUser) => !!storedUser.row.userpwd && (!user_id || isUser(storedUser, user_id)))
 }
 
 /**
@@ -104,14 +126,14 @@ export async function replacePassword(account: string, newHash = ''): Promise<vo
  */
 export async function copyRecentSignInsToTable(): Promise<void> {
   for (const signIn of await recentSignIns.all()) {
-    const before = (await usersInTable())?.filter((storedUser) => hasId(storedUser, signIn.user.user_id))
-    if (!before) return
-    const { row, more } = toStoredUser(signIn, before)
-    const oldIds = [...before.map((user) => user.row.userID), row.userID]
+    const inTable = (await usersInTable())?.filter((storedUser) => isUser(storedUser, signIn.user.user_id))
+    if (!inTable) return
+    const { row, more } = toStoredUser(signIn, inTable)
+    const oldIds = [...inTable.map((user) => user.row.userID), row.userID]
     const ran = await database.batch([
-      ...oldIds.flatMap((key) => [
-        { sql: `delete from ${name} where userID = ?`, values: [key] },
-        { sql: 'delete from local_extra where tbl = ? and guid = ?', values: [name, key] },
+      ...oldIds.flatMap((userID) => [
+        { sql: `delete from ${name} where userID = ?`, values: [userID] },
+        { sql: 'delete from local_extra where tbl = ? and guid = ?', values: [name, userID] },
       ]),
       insertStatement(name, { ...row, createdate: util.getDateStr() }),
       insertStatement('local_extra', { tbl: name, guid: row.userID, json: more }),
@@ -122,6 +144,7 @@ export async function copyRecentSignInsToTable(): Promise<void> {
 
 /** Returns the fields that the session needs. If both parts of the stored user have a field, the row has priority. */
 function toUserInfo({ row, more }: StoredUser): UserInfo {
+  // Earlier versions of the app stored the phone number as `useraccount`.
   const account = more.account || row.useraccount
   const user_name = more.user_name || row.username
   const user: UserInfo = { ...more, ...row, account, userName: account, user_name, RealName: row.username }
