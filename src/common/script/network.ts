@@ -1,4 +1,19 @@
-/* Asks the user whether to work offline when the network is lost, and whether to go online when it is back. */
+/*
+ * Asks the user whether to work offline when the network is lost, and whether to go online when it is back.
+ *
+ * Three functions ask whether to work offline, if the session is online and the server does not respond:
+ * - `offerToWorkOffline` always asks.
+ * - `offerToWorkOfflineIfUseful` asks only if the open page works offline.
+ * - `offerToWorkOfflineUnlessPostponed` needs such a page, too, and does not ask until `postponedUntil`.
+ *
+ * Offline, `watchNetwork` asks whether to go online as soon as the server responds. These values prevent the question:
+ *
+ * | value                    | set by                               | until                                     |
+ * | ------------------------ | ------------------------------------ | ----------------------------------------- |
+ * | `userWantsOnline`        | `goOnline`                           | `goOnline` has ended                      |
+ * | `hasAnsweredSinceLoss`   | "继续离线" or "去登录"               | the network may be lost, or `switchTo`    |
+ * | `choseOfflineRecently()` | "继续离线", also on the sign-in page | `STAY_OFFLINE_MS` later, or `switchTo`    |
+ */
 import { bus } from '@/platform/bus'
 import { isGatewayError, http } from '@/platform/http'
 import { kept } from '@/platform/kept'
@@ -16,7 +31,7 @@ const SERVER_TIMEOUT_MS = 4000
  * that the network is very slow.
  */
 const REQUESTED_TIMEOUT_MS = 15_000
-/** How long the app doesn't offer offline work again after the user has chosen "稍后再说". */
+/** How long `offerToWorkOfflineUnlessPostponed` does not ask again after the user has chosen "稍后再说". */
 const ASK_LATER_MS = 30_000
 /**
  * How long the app doesn't offer to go online again after the user has chosen "继续离线". In the mountains, the network is
@@ -59,8 +74,8 @@ export async function isServerResponding(timeout = SERVER_TIMEOUT_MS): Promise<b
   return !!reply && !isGatewayError(reply.statusCode)
 }
 
-let pendingQuestion: Promise<boolean> | undefined
-let noQuestionUntil = 0
+let pendingOfflineQuestion: Promise<boolean> | undefined
+let postponedUntil = 0
 
 /** Resolves with whether the session is offline now. */
 async function askToGoOffline(): Promise<boolean> {
@@ -71,7 +86,7 @@ async function askToGoOffline(): Promise<boolean> {
     await session.switchTo('offline')
     return true
   }
-  noQuestionUntil = Date.now() + ASK_LATER_MS
+  postponedUntil = Date.now() + ASK_LATER_MS
   return session.mode === 'offline'
 }
 
@@ -82,7 +97,7 @@ async function askToGoOffline(): Promise<boolean> {
  */
 export function offerToWorkOffline(): Promise<boolean> {
   if (session.mode !== 'online') return Promise.resolve(session.mode === 'offline')
-  return (pendingQuestion ??= askToGoOffline().finally(() => (pendingQuestion = undefined)))
+  return (pendingOfflineQuestion ??= askToGoOffline().finally(() => (pendingOfflineQuestion = undefined)))
 }
 
 /** Information about the pages and the user that the caller of `watchNetwork` passes to this module. */
@@ -100,14 +115,11 @@ function openPageWorksOffline(): boolean {
   const page = pages.stack.at(-1)
   return !!page && app.worksOffline(page)
 }
-/**
- * Like `offerToWorkOffline`, but called after a request of any page got no response. So it asks only if the open page
- * can be used offline, and not within `ASK_LATER_MS` after the user has chosen "稍后再说".
- */
+/** Call this after any request without a response, if the caller doesn't need the answer. */
 export function offerToWorkOfflineUnlessPostponed(): void {
-  if (session.mode === 'online' && openPageWorksOffline() && Date.now() > noQuestionUntil) void offerToWorkOffline()
+  if (session.mode === 'online' && openPageWorksOffline() && Date.now() > postponedUntil) void offerToWorkOffline()
 }
-/** Like `offerToWorkOffline`, but asks only if the open page can be used offline. */
+/** Like `offerToWorkOffline`, for code that online-only pages use, too. */
 export async function offerToWorkOfflineIfUseful(): Promise<boolean> {
   if (session.mode !== 'offline' && !openPageWorksOffline()) return false
   return offerToWorkOffline()
@@ -118,18 +130,18 @@ type PageMessages = Pick<PageActions, 'dialog' | 'loading' | 'push' | 'toast'>
 const UPLOAD_PAGE = 'pages/user/offlineData/offlineData'
 
 /** Storage key of the choice "继续离线". The choice is stored, so that it also applies after the app restarts. */
-const STAY_OFFLINE = 'stays offline'
-const rememberStayOffline = () => kept.set(STAY_OFFLINE, { who: session.userId(), at: Date.now() })
-async function hasChosenOffline(): Promise<boolean> {
-  const answer = await kept.get<{ who: string; at: number }>(STAY_OFFLINE)
+const STAY_OFFLINE_KEY = 'stays offline'
+const rememberStayOffline = () => kept.set(STAY_OFFLINE_KEY, { who: session.userId(), at: Date.now() })
+async function choseOfflineRecently(): Promise<boolean> {
+  const answer = await kept.get<{ who: string; at: number }>(STAY_OFFLINE_KEY)
   return answer?.who === session.userId() && Math.abs(Date.now() - answer.at) < STAY_OFFLINE_MS
 }
 
 /**
  * Asks the user whether to go back online, or to sign in first if the session has expired. Without pending uploads and
- * offline work, goes online without asking. 'answered': don't ask the user again until the network was lost once more.
+ * offline work, goes online without asking. 'answered': the user stays offline or signs in first.
  */
-async function offerReturn(page: PageMessages): Promise<'answered' | 'mayAskAgain'> {
+async function askToGoOnline(page: PageMessages): Promise<'answered' | 'mayAskAgain'> {
   const pending = await app.countPending()
   const pendingText = pending ? `\n手机上还有 ${pending} 项数据等待上传。` : ''
   if (!session.canGoOnline()) {
@@ -154,22 +166,19 @@ async function offerReturn(page: PageMessages): Promise<'answered' | 'mayAskAgai
 }
 
 /** 'seen': the user has seen a question or a message. */
-type ReturnAttempt = 'seen' | 'silent'
+type OnlineAttempt = 'seen' | 'silent'
 /** The question or connection attempt in progress. There is only one at a time. */
-let pendingReturn: Promise<ReturnAttempt> | undefined
-const startReturn = (attempt: () => Promise<ReturnAttempt>) =>
-  (pendingReturn = attempt().finally(() => (pendingReturn = undefined)))
+let pendingOnlineAttempt: Promise<OnlineAttempt> | undefined
+const startOnlineAttempt = (attempt: () => Promise<OnlineAttempt>) =>
+  (pendingOnlineAttempt = attempt().finally(() => (pendingOnlineAttempt = undefined)))
 
-/**
- * Whether the app is going online because the user has asked for it. Meanwhile, the app doesn't ask the user whether to
- * go online.
- */
+/** Whether the app is going online because the user has asked for it. */
 let userWantsOnline = false
 
 /** Goes online if the server responds and the user is still signed in. Otherwise tells the user. */
-async function connect(page: PageMessages): Promise<ReturnAttempt> {
+async function connect(page: PageMessages): Promise<OnlineAttempt> {
   if (!(await isServerResponding(REQUESTED_TIMEOUT_MS))) page.toast(NETWORK_ERROR_MESSAGE)
-  else if (!session.canGoOnline()) await offerReturn(page)
+  else if (!session.canGoOnline()) await askToGoOnline(page)
   else {
     await session.switchTo('online')
     // After an offline sign-in, the hazard side has not identified the user yet. Wait until it has.
@@ -187,7 +196,7 @@ export async function goOnline(page: PageMessages): Promise<boolean> {
   const hideLoading = page.loading('正在连接服务器...')
   userWantsOnline = true
   try {
-    if ((await pendingReturn) !== 'seen') await startReturn(() => connect(page))
+    if ((await pendingOnlineAttempt) !== 'seen') await startOnlineAttempt(() => connect(page))
   } finally {
     userWantsOnline = false
     hideLoading()
@@ -202,31 +211,31 @@ export function watchNetwork(context: AppContext): void {
   app = context
   bus.on('noAnswer', offerToWorkOfflineUnlessPostponed)
 
-  /** Whether the user has answered the question whether to go online since the network was last lost. */
-  let hasAnswered = false
-  const resetAnswer = () => (hasAnswered = false)
+  let hasAnsweredSinceLoss = false
+  const resetAnswer = () => (hasAnsweredSinceLoss = false)
   bus.on('sessionMode', () => {
-    hasAnswered = false
-    void kept.remove(STAY_OFFLINE)
+    hasAnsweredSinceLoss = false
+    void kept.remove(STAY_OFFLINE_KEY)
   })
   // The sign-in page emits this event when the user chooses to stay offline.
   bus.on('staysOffline', () => void rememberStayOffline())
-  async function offerReturnIfOnline(): Promise<ReturnAttempt> {
+  async function askToGoOnlineIfPossible(): Promise<OnlineAttempt> {
     if (!(await isServerResponding())) {
       resetAnswer()
       return 'silent'
     }
-    if (hasAnswered || userWantsOnline || (await hasChosenOffline())) return 'silent'
+    if (hasAnsweredSinceLoss || userWantsOnline || (await choseOfflineRecently())) return 'silent'
     // Don't interrupt a user who is typing.
     if (isTyping() || session.mode !== 'offline' || isSigningIn()) return 'silent'
-    hasAnswered = (await offerReturn({ ...messages, push: pages.push })) === 'answered'
+    hasAnsweredSinceLoss = (await askToGoOnline({ ...messages, push: pages.push })) === 'answered'
     return 'seen'
   }
   function check() {
     // In the background, the app may miss that the network is lost again. Forget the answer, so that the app asks
     // again.
     if (document.hidden) resetAnswer()
-    else if (!pendingReturn && session.mode === 'offline' && !isSigningIn()) void startReturn(offerReturnIfOnline)
+    else if (!pendingOnlineAttempt && session.mode === 'offline' && !isSigningIn())
+      void startOnlineAttempt(askToGoOnlineIfPossible)
   }
   setInterval(check, CHECK_INTERVAL_MS)
   addEventListener('online', check)
