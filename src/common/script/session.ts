@@ -1,16 +1,20 @@
 /*
- * The session of the signed-in user. `Session` in `common/types.ts` describes each function. The functions run in this
- * order:
+ * The session of the signed-in user. `Session` in `common/types.ts` describes each function. They run in this order,
+ * and change the following. An empty cell: no change.
  *
- * 1. When the app starts, `finishSignOut` first completes a sign-out that was interrupted.
- * 2. Then `startPages` calls one of these two functions:
- *    - `onAppRestored`, if the phone had closed the app and its pages are open again. The session continues.
- *    - `onFreshStart`, if there are no earlier pages. This unlocks the app if the token is valid, or locks it.
- * 3. After a fresh start the app opens the sign-in page, which calls `signInWithToken`. If the token is still valid,
- *    the session continues and the home page opens.
- * 4. Otherwise the user signs in: `signIn` online, `signInOffline` without a network.
- * 5. While pages are open, `switchTo` changes between online and offline.
- * 6. `signOut` closes the session.
+ * | function          | runs                                         | mode      | access token    | window    |
+ * | ----------------- | -------------------------------------------- | --------- | --------------- | --------- |
+ * | `finishSignOut`   | at each start; ends an interrupted `signOut` | 'out'     | deleted         |           |
+ * | `onAppRestored`   | then, if the earlier pages are open again    | chosen*   |                 |           |
+ * | `onFreshStart`    | then, if there are no earlier pages          |           |                 | unlocked* |
+ * | `signInWithToken` | after `onFreshStart`, on the sign-in page    | chosen*   |                 | unlocked* |
+ * | `signIn`          | when the user signs in online                | 'online'  | new             | unlocked  |
+ * | `signInOffline`   | when the user signs in without a network     | 'offline' | kept or deleted | unlocked  |
+ * | `switchTo`        | while pages are open                         | changed   |                 |           |
+ * | `signOut`         | at the end; also `closeAfterPasswordChange`  | 'out'     | deleted         |           |
+ *
+ * "Chosen": see `chooseMode`. `onAppRestored` does this only on the home page.
+ * *: only if the access token is still valid. Otherwise `onFreshStart` and `signInWithToken` lock the window.
  */
 import { ref } from 'vue'
 import type { Credentials, Session, UserInfo } from '@/common/types'
@@ -70,7 +74,7 @@ const PAGE_OWNER_KEY = 'app:person'
 // ---- the mode, and who is signed in
 /**
  * The token of the session. The hazard side has a second token, `session.user().token`: it is missing until the hazard
- * side has identified the user.
+ * side has identified the user. `request.ts` deletes the access token when the server reports that it has expired.
  */
 const accessToken = () => String(storage.get('access_token'))
 
@@ -80,7 +84,8 @@ function lock(): void {
   modeSignal.value++
 }
 
-/** The mode by its value in `storage`, under the key `isOnline`. */
+/** The mode as `storage` has it, under the key `isOnline`. '': 'out'. */
+type StoredMode = 1 | 2 | ''
 const MODES: Record<string, Session['mode']> = { '1': 'online', '2': 'offline' }
 /** `session.mode` reads this number to be reactive. Each change of the mode, and each lock, increases it. */
 const modeSignal = ref(0)
@@ -93,7 +98,7 @@ let modeChangeCount = 0
  * Stores the mode. Only `switchTo` also sends the event `sessionMode`, for the forms that are open. After all other
  * changes of the mode, no form stays open.
  */
-function setMode(mode: 1 | 2 | ''): void {
+function setMode(mode: StoredMode): void {
   modeChangeCount++
   if (mode) sessionStorage.removeItem(LOCKED_KEY)
   storage.set('isOnline', mode)
