@@ -1,7 +1,19 @@
-/* Files of one record on the media server. A file is uploaded as soon as the user adds it, but does not belong to the
-   record yet. After the record is saved, `assign` adds the file to the record on the server: see assignAttachments.ts.
-   The user may have left the page by then, so nothing here depends on the component. Until everything has succeeded,
-   pendingLists.ts stores the files, so that resumeUploads.ts can continue after a restart of the app. */
+/*
+ * Files of one record on the media server. A file is uploaded as soon as the user adds it, but does not belong to the
+ * record yet. After the record is saved, `assign` adds it to the record on the server: see `assignAttachments.ts`.
+ * The user may have left the page by then, so nothing here depends on the component. Until everything has succeeded,
+ * `pendingLists.ts` stores the files, so that `resumeUploads.ts` can continue after a restart of the app.
+ *
+ * The user can save the record before, during or after the upload. So the status of a file has independent parts:
+ *
+ * | part              | question                                   | changed by                                    |
+ * | ----------------- | ------------------------------------------ | --------------------------------------------- |
+ * | `state`           | How does the upload go?                    | `enqueue`, `upload`                           |
+ * | `fileKey`         | Does the media server have the file?       | `upload`                                      |
+ * | `takenBy`         | Who assigns the file to a saved record?    | `assignAttachments.ts`, `attachmentGroups.ts` |
+ * | `isAssigned`      | Has the server assigned it to a record?    | `assignAttachments.ts`                        |
+ * | `isRefused(file)` | Do retries in the background leave it out? | `noteOutcome` after each request              |
+ */
 import { constructionentry } from '@/common/script/constructionentry'
 import { files } from '@/platform/files'
 import { usePage } from '@/platform/pages'
@@ -144,17 +156,17 @@ export function useAttachments(
     if (!file.fileKey) {
       // Prefer the copy: an iPhone in the background can lose the chosen file.
       const source = { ...file.local!, path: file.kept || file.local!.path }
-      const sent = await uploadFile(source, file.node, (percent) => (file.percent = percent))
+      const outcome = await uploadFile(source, file.node, (percent) => (file.percent = percent))
       // Without a valid sign-in, each retry would send the file in vain. The next sign-in tries all files again.
-      noteOutcome(file, sent.refused || sent.unauthorized)
-      if (!sent.key) {
-        file.state = sent.tooLarge ? 'refused' : 'failed'
+      noteOutcome(file, outcome.refused || outcome.unauthorized)
+      if (!outcome.key) {
+        file.state = outcome.tooLarge ? 'refused' : 'failed'
         file.percent = 0
-        if (sent.tooLarge && !isRetry) showTooLarge(file)
+        if (outcome.tooLarge && !isRetry) showTooLarge(file)
         else showFailure()
         return false
       }
-      file.fileKey = sent.key
+      file.fileKey = outcome.key
       onChanged?.()
       storeActiveLists()
     }
