@@ -1,21 +1,16 @@
 /*
- * Assigns the files of `attachments.ts` to the saved records. Files that are not uploaded yet are uploaded first. Until
- * the server has confirmed everything, the phone stores a list of the files: see `pendingLists.ts`.
+ * Assigns the files of `attachments.ts` to the saved records. If a save has created several records, a page can call
+ * `assign` once for each of them. Each call runs these steps, from step 2 on for each record:
  *
- * An added file is first pending, then taken by a save (`takenBy`), then assigned by the server (`isAssigned`). If a save
- * fails and the upload could not continue after a restart, its files are pending again.
- *
- * What a save does with a file that it has taken:
- *
- *   `state`     `fileKey`  the file                      the save
- *   'sending'   any        is being uploaded             waits, then does as in one of the next lines
- *   'failed'    no         is not uploaded               uploads it once more, and asks the user if that fails again
- *   'failed'    yes        is uploaded, but its server   reads this record once more, and assigns the file even if
- *                          record could not be read      that fails again
- *   undefined   yes        is uploaded                   assigns it
- *   'refused'   no         is too large for the server   leaves it out, and tells the user
- *   any         any        was refused by the server     a retry in the background leaves it out
- *   any         any        was deleted by the user       leaves it out
+ * 1. It chooses the added files that no save has taken yet.
+ * 2. `reserveList`, `storeList`: the phone stores a list of the files. Until step 7, only this upload changes the list.
+ * 3. `take`: the next save leaves these files out. This is a microtask, so that first all calls for the same save choose
+ *    the files.
+ * 4. `sendToRecord` uploads and assigns the files. After a failure, the user can repeat this step.
+ * 5. After a success, only files that were left out stay in the list, such as those that are too large.
+ * 6. After a failure, the list stays for `resumeUploads.ts`. But if a file is neither on the phone nor on the server,
+ *    the list is deleted, and the next save takes the files.
+ * 7. `releaseList`: forms and `resumeUploads.ts` read the stored list again.
  */
 import { constructionentry } from '@/common/script/constructionentry'
 import { retryAttachmentsQuestion, retryUntilSent } from '@/common/script/retryUntilSent'
@@ -86,15 +81,13 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
     const { only = () => true, storageKey, canAsk = true } = options
     const chosen = getAdded().filter((file) => !file.takenBy && only(file))
     if (!chosen.length && !deletedGuids.length) return true
-    // A page can call this function once for each saved record: see `getAddBusinessInfoAll` of `mediaDetail.vue`. If the
-    // files were taken before the last of these calls, or if anything was awaited before this line, some of the records
-    // would get no files.
+    // Take the files after the last call for the same save: see `getAddBusinessInfoAll` of `mediaDetail.vue`. If they
+    // were taken earlier, or if anything was awaited before this line, some of the records would get no files.
     queueMicrotask(() => take(chosen))
     const results = recordKeys.map((key) => assignToRecord(key, chosen, storageKey ?? newStorageKey(key), canAsk))
     return (await Promise.all(results)).every(Boolean)
   }
 
-  /** Notes that a save has taken these files, so that the next save leaves them out. */
   function take(chosen: Attachment[]) {
     const tooLarge = chosen.filter((file) => file.state === 'refused' && !file.takenBy)
     for (const file of chosen) file.takenBy ??= 'save'
@@ -103,14 +96,11 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
     tooLarge.forEach(showTooLarge)
   }
 
-  /**
-   * Assigns the chosen files to one record. The phone stores their list under `storageKey` until the server has
-   * confirmed everything. `canAsk`: whether the user is asked to retry after a failure.
-   */
+  /** Steps 2 and 4 to 7 for one record. `storageKey`: key of the stored list. */
   async function assignToRecord(recordKey: string, chosen: Attachment[], storageKey: string, canAsk: boolean) {
-    /** Files of the stored list. The user can still delete some of them. */
-    let listed = chosen
-    const remaining = () => listed.filter((file) => getAdded().includes(file) && !isAttachmentRemoved(file))
+    let unfinished = chosen
+    /** The files of the stored list: the unfinished ones that the user has not deleted. */
+    const remaining = () => unfinished.filter((file) => getAdded().includes(file) && !isAttachmentRemoved(file))
     const uploadable = () => remaining().filter(isUploadable)
     /** Whether the upload can continue after a restart: each file is on the phone or on the media server. */
     const canContinueLater = () => uploadable().length > 0 && uploadable().every((file) => file.kept || file.fileKey)
@@ -123,26 +113,33 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
       ? retryUntilSent(send, () => (canContinueLater() ? LATER_QUESTION : retryAttachmentsQuestion()))
       : send())
     // Keep refused files in the stored list until the user has read about them. A retry leaves that to the next start.
-    if (done) listed = listed.filter((file) => !isUploadable(file))
+    if (done) unfinished = unfinished.filter((file) => !isUploadable(file))
     await storeList()
     await Promise.all(openMessages)
     stopStoring()
-    // After a failure, `resumeUploads.ts` continues with the stored list, and the next save leaves its files out. If that
-    // is impossible, the next save tries the files again.
     const isGivenUp = !done && !isRetry && !canContinueLater()
     if (isGivenUp) {
       await storePendingAttachments(storageKey, [])
       for (const file of chosen) file.takenBy = undefined
     }
-    // Forms that show these files now read the stored list again, so don't change it after this line.
+    // Don't change the stored list after this line.
     releaseList()
     return done
   }
 
   /**
-   * Tries once to upload the files that are not on the server yet, and to assign all of them to the record.
-   * `uploadable` is called again after each request, because the user can delete files meanwhile. Returns `false` if
-   * anything is still pending.
+   * Tries once to upload the files that are not on the server yet, and to assign all of them to the record. Returns
+   * `false` if anything is still pending. `uploadable` is called again after each request, because the user can delete
+   * files meanwhile. Files that are too large ('refused') are not uploadable.
+   *
+   * | `state`   | `fileKey` | the file                                     | this function                            |
+   * | --------- | --------- | -------------------------------------------- | ---------------------------------------- |
+   * | 'sending' | any       | is being uploaded                            | waits, then acts as in a line below      |
+   * | 'failed'  | no        | is not uploaded                              | uploads it once more*                    |
+   * | 'failed'  | yes       | is uploaded, but its server record is unread | reads the record again*, and assigns it  |
+   * | undefined | yes       | is uploaded                                  | assigns it                               |
+   *
+   * *: a retry in the background leaves this out, because it tries each file only once.
    */
   async function sendToRecord(recordKey: string, uploadable: () => Attachment[], storageKey: string): Promise<boolean> {
     const isFinished = () => !uploadable().length && !deletedGuids.length
