@@ -1,4 +1,19 @@
-/* Uploads files and assigns them to their saved record without a page, for example after a restart of the app. */
+/*
+ * Uploads files and assigns them to their saved record without a page, for example after a restart of the app. The
+ * argument `messages` decides whether the user notices:
+ *
+ * |                           | with `messages`                          | without: a retry in the background |
+ * | ------------------------- | ---------------------------------------- | ---------------------------------- |
+ * | after a failure           | may ask the user, then begins to retry   | tries again after the next pause   |
+ * | files that the phone lost | are removed, and the user is told        | wait for the next start of the app |
+ *
+ * For each record, `resumeUploads` runs these steps:
+ *
+ * 1. It selects the stored lists that no upload has reserved, and reserves them. Nothing may be awaited in between:
+ *    otherwise two calls at the same time would upload the same files.
+ * 2. `mergeLists`: each save has stored its own list. Now the first list gets all files.
+ * 3. `assignPendingAttachments` uploads the first list, and shortens it. Then all lists are released.
+ */
 import { isFileMissing, showMissingFilesMessage } from '@/common/script/missingFiles'
 import { createRetrier, UPLOAD_PAUSES } from '@/common/script/retryUntilDone'
 import { session } from '@/common/script/session'
@@ -16,14 +31,17 @@ import {
   storePendingAttachments,
 } from './pendingLists'
 
+/** `undefined`: a retry in the background, which neither asks nor tells the user anything. */
+type MessagesUnlessRetry = Messages | undefined
+
 /** Merges several stored lists into the first one, and returns the files. */
-async function mergeLists([first = '', ...others]: string[]): Promise<PendingAttachment[]> {
-  const firstList = await readPendingAttachments(first)
-  if (!others.length) return firstList
-  const merged = [...firstList, ...(await Promise.all(others.map(readPendingAttachments))).flat()]
+async function mergeLists([firstKey = '', ...otherKeys]: string[]): Promise<PendingAttachment[]> {
+  const firstList = await readPendingAttachments(firstKey)
+  if (!otherKeys.length) return firstList
+  const merged = [...firstList, ...(await Promise.all(otherKeys.map(readPendingAttachments))).flat()]
   // If the phone is too full to store the merged list, the other lists are merged next time.
-  if (!(await kept.set(first, merged))) return firstList
-  await Promise.all(others.map(kept.remove))
+  if (!(await kept.set(firstKey, merged))) return firstList
+  await Promise.all(otherKeys.map(kept.remove))
   return merged
 }
 
@@ -53,25 +71,24 @@ async function dropLostFiles(
 async function resumeRecord(
   recordKey: string,
   storageKeys: string[],
-  { messages, canAsk, isSameUser }: { messages?: Messages; canAsk: boolean; isSameUser: () => boolean },
+  { messages, canAsk, isSameUser }: { messages: MessagesUnlessRetry; canAsk: boolean; isSameUser: () => boolean },
 ): Promise<boolean> {
   const releaseLists = storageKeys.map((key) => reserveList(key))
-  const [first = ''] = storageKeys
+  const [firstKey = ''] = storageKeys
   const stored = await mergeLists(storageKeys)
   let pending = isSameUser() ? stored : []
-  // A retry can't tell the user about lost files: the next start of the app does that.
-  if (messages) pending = await dropLostFiles(first, pending, messages)
-  const isDone = !pending.length || (await assignPendingAttachments(pending, recordKey, messages, first, canAsk))
+  if (messages) pending = await dropLostFiles(firstKey, pending, messages)
+  const isDone = !pending.length || (await assignPendingAttachments(pending, recordKey, messages, firstKey, canAsk))
   for (const releaseList of releaseLists) releaseList()
   return isDone
 }
 
 /**
  * Continues the uploads that were postponed, or interrupted when the app was closed. If the user postpones the files of
- * one record, the app still tries the files of the other records, but does not ask the user again. Without `messages`,
- * this is a retry in the background. Returns `false` if a file has to be tried again.
+ * one record, the app still tries the files of the other records, but does not ask the user again. Returns `false` if a
+ * file has to be tried again.
  */
-export async function resumeUploads(messages?: Messages): Promise<boolean> {
+export async function resumeUploads(messages?: MessagesUnlessRetry): Promise<boolean> {
   const userPrefix = userKeyPrefix()
   const isSameUser = () => userPrefix === userKeyPrefix()
   const recordKeyIn = (storageKey: string) => storageKey.slice(userPrefix.length).split(SAVE_SEPARATOR)[0]!
@@ -99,13 +116,13 @@ export const retryPostponedUploads = retrier.runAgain
 
 /**
  * Assigns pending files to a saved record. By default, all calls for one record use the same storage key: if a file is
- * passed twice, it is still stored only once. `canAsk`: whether the user is asked to retry after a failure. Without
- * `messages`, this is a retry in the background. Returns `false` if a file is still pending.
+ * passed twice, it is still stored only once. `canAsk`: whether the user is asked to retry after a failure. Returns
+ * `false` if a file is still pending.
  */
 export async function assignPendingAttachments(
   pending: PendingAttachment[],
   recordKey: string,
-  messages: Messages | undefined,
+  messages: MessagesUnlessRetry,
   storageKey = storageKeyOf(recordKey),
   canAsk = true,
 ): Promise<boolean> {
