@@ -18,7 +18,9 @@ function source() {
       }),
   }
 }
-const chosen = (c: ReturnType<typeof createCascade>) => c.levels.map((l) => l.chosen?.id)
+type Cascade = ReturnType<typeof createCascade>
+const chosen = (c: Cascade) => c.levels.map((l) => l.chosen?.id)
+const isSettled = (c: Cascade) => c.levels.every((l) => l.state === 'idle')
 
 it('if the user chooses another province, the region picker chooses its first city and county', async () => {
   const { respond, ...divisions } = source()
@@ -26,9 +28,9 @@ it('if the user chooses another province, the region picker chooses its first ci
   wheels.start()
   await respond['']()
   await respond.a()
-  expect(wheels.isSettled).toBe(false)
+  expect(isSettled(wheels)).toBe(false)
   await respond.aa()
-  expect([chosen(wheels), wheels.isSettled]).toEqual([['a', 'aa', 'aaa'], true])
+  expect([chosen(wheels), isSettled(wheels)]).toEqual([['a', 'aa', 'aaa'], true])
 
   wheels.choose(0, wheels.levels[0].options[1])
   expect(chosen(wheels)).toEqual(['b', undefined, undefined])
@@ -58,10 +60,10 @@ it('a retry in the region picker repeats the request of the level that could not
   await respond['']()
   cascade.choose(0, division('a'))
   await respond.a(false)
-  expect([cascade.levels[1].state, cascade.isSettled]).toEqual(['failed', false])
+  expect([cascade.levels[1].state, isSettled(cascade)]).toEqual(['failed', false])
   cascade.retry()
   await respond.a()
-  expect([cascade.levels[1].options.length, cascade.isSettled]).toEqual([2, true])
+  expect([cascade.levels[1].options.length, isSettled(cascade)]).toEqual([2, true])
 })
 
 it("the region picker starts at the user's own region", async () => {

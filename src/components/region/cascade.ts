@@ -16,8 +16,6 @@ export interface Cascade {
   choose(level: number, division: Division | undefined): Promise<void>
   /** Repeats the request of the level that failed. */
   retry(): Promise<void>
-  /** `false` while a level is loading or after it has failed: the chosen divisions may then not belong together. */
-  readonly isSettled: boolean
 }
 
 /**
@@ -70,9 +68,6 @@ export function createCascade(source: () => DivisionSource, depth: number, autoC
     async retry() {
       const level = levels.findIndex((l) => l.state === 'failed')
       if (level >= 0) await load(level, level ? levels[level - 1].chosen!.id : '')
-    },
-    get isSettled() {
-      return levels.every((l) => l.state === 'idle')
     },
   })
 }
