@@ -3,24 +3,20 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { showNetworkError } from '@/common/script/submit'
 import type { Declaration } from '@/core/records'
 import type { Page, Row } from '@/platform/types'
-import { findKeyInPages } from '@/record/form/findSent'
+import { findRowInPages } from '@/record/form/findSent'
 
 /**
  * Opens the patrol that has made this declaration, read-only. An approval knows only the key of the declaration, so the
  * function looks for it in the list of tasks.
  */
 export async function openDeclaringPatrol(page: Page, { GUID, DISASTERNAME }: Declaration): Promise<void> {
-  let task: Row = {}
-  const found = await findKeyInPages<Row>(
+  const task = await findRowInPages<Row>(
     (number, size) => screenApi.getTaskList(number, size, hazardToken(), { DISASTERNAME, STATUS: '已巡查,待巡查' }),
-    (row) => {
-      if (row.DECLAREGUID === GUID) task = row
-      return row.DECLAREGUID === GUID
-    },
+    (row) => row.DECLAREGUID === GUID,
   )
-  if (found === 'noResponse') return showNetworkError(page)
+  if (task === 'noResponse') return showNetworkError(page)
   // The declaration may have given the point another name than the task has.
-  if (found === 'absent') return page.toast('没有找到这次巡查，请在“巡排查”中查看')
+  if (task === 'absent') return page.toast('没有找到这次巡查，请在“巡排查”中查看')
   page.push('pages/application/Screen/tabForm/tabForm', {
     type: 'browse',
     GUID: task.GUID,

@@ -7,22 +7,20 @@ import { foundRecord, type FoundRecord, type SearchResult } from './store'
 const PAGE_SIZE = 50
 type Reply<T> = Partial<HazardResult<T>> | undefined
 
-interface SearchOptions<T> {
-  /**
-   * The time field by which the list is sorted, newest first, and its value in the record that was sent. Pages with
-   * older rows are not read.
-   */
-  sortedBy?: [timeField: string, sentTime: unknown]
-  /** Returns the key of a row. Default: `GUID`. */
-  keyOf?: (row: T) => unknown
-}
+type ReadPage<T> = (page: number, size: number) => Promise<Reply<HazardPage<T>>>
 
-/** Reads a list page by page, and returns the key of the first row for which `passes` returns `true`. */
-export async function findKeyInPages<T extends Row>(
-  read: (page: number, size: number) => Promise<Reply<HazardPage<T>>>,
+/**
+ * The time field by which a list is sorted, newest first, and its value in the record that was sent. Pages with older
+ * rows are not read.
+ */
+type SortedBy = [timeField: string, sentTime: unknown]
+
+/** Reads a list page by page, and returns the first row for which `passes` returns `true`. */
+export async function findRowInPages<T extends Row>(
+  read: ReadPage<T>,
   passes: (row: T) => boolean,
-  { sortedBy: [timeField, sentTime] = ['', ''], keyOf = ({ GUID }) => GUID }: SearchOptions<T> = {},
-): Promise<SearchResult<FoundRecord>> {
+  [timeField, sentTime]: SortedBy = ['', ''],
+): Promise<SearchResult<T>> {
   const sentAt = readServerTime(sentTime)
   // Count a row as older only if it is at least one minute older, because some servers store no seconds.
   const isOlder = (time: Date) => !!sentAt && +time + 60_000 <= +sentAt
@@ -31,11 +29,26 @@ export async function findKeyInPages<T extends Row>(
     if (!reply?.Success) return 'noResponse'
     const rows = reply.Result?.rows ?? []
     const found = rows.find(passes)
-    if (found) return foundRecord(keyOf(found))
+    if (found) return found
     readCount += rows.length
     const oldest = readServerTime(rows.at(-1)?.[timeField])
     if (!rows.length || readCount >= (reply.Result?.records ?? 0) || (oldest && isOlder(oldest))) return 'absent'
   }
+}
+
+interface KeySearchOptions<T> {
+  sortedBy?: SortedBy
+  /** Returns the key of a row. Default: `GUID`. */
+  keyOf?: (row: T) => unknown
+}
+/** Like `findRowInPages`, but returns only the key of the row. */
+export async function findKeyInPages<T extends Row>(
+  read: ReadPage<T>,
+  passes: (row: T) => boolean,
+  { sortedBy, keyOf = ({ GUID }) => GUID }: KeySearchOptions<T> = {},
+): Promise<SearchResult<FoundRecord>> {
+  const row = await findRowInPages(read, passes, sortedBy)
+  return typeof row === 'string' ? row : foundRecord(keyOf(row))
 }
 
 /**

@@ -27,7 +27,7 @@ import { user } from '@/common/script/user'
 import type { Declaration, Patrol } from '@/core/records'
 import { comparablePositionOf, stopIfCodeTaken } from '@/hazard/records'
 import type { Row } from '@/platform/types'
-import { findKeyInPages } from '@/record/form/findSent'
+import { findRowInPages } from '@/record/form/findSent'
 import {
   outcomeOf,
   notSentOutcome,
@@ -53,16 +53,11 @@ async function findTaskOfNewPoint(
   { PROJECTGUID }: NonNullable<PatrolToSave['newPointProject']>,
 ): Promise<SearchResult<ListedTask>> {
   const { UNIFIEDCODE, DISASTERUNITNAME: DISASTERNAME } = declaration
-  let task = {} as ListedTask
-  const found = await findKeyInPages<Row>(
+  const task = await findRowInPages<Row>(
     (page, size) => screenApi.getTaskList(page, size, hazardToken(), { PROJECTGUID, DISASTERNAME }),
-    (row) => {
-      const isTaskOfPoint = row.UNIFIEDCODE === UNIFIEDCODE && row.DISASTERNAME === DISASTERNAME
-      if (isTaskOfPoint) task = row as ListedTask
-      return isTaskOfPoint
-    },
+    (row) => row.UNIFIEDCODE === UNIFIEDCODE && row.DISASTERNAME === DISASTERNAME,
   )
-  return typeof found === 'object' ? task : found
+  return task as SearchResult<ListedTask>
 }
 /**
  * Returns who has saved the patrol of this task. Code, name and position can't answer this, because two users at one
