@@ -7,6 +7,9 @@ import type { LonLat } from '../web/common'
 export type Position = [longitude: number | string, latitude: number | string]
 export const toNumbers = (at: Position): LonLat => [Number(at[0]), Number(at[1])]
 
+/** Zoom at which `moveTo` shows a position. */
+const POSITION_ZOOM = 8
+
 /** `coveredMargins`: returns how many pixels the page covers at the top, right, bottom and left edge of the map. */
 export function createViewMoves(map: Map, coveredMargins: () => number[]) {
   const view = map.getView()
@@ -31,11 +34,11 @@ export function createViewMoves(map: Map, coveredMargins: () => number[]) {
     const [width, height] = map.getSize() as [number, number]
     return [(width + left! - right!) / 2, (height + top! - bottom!) / 2]
   }
-  /** Whether a flight to this position would be invisible. It would still draw the whole map for a second. */
-  function isCentred(at: Position) {
+  /** Whether `moveTo` would not visibly change the map. A flight would still draw the whole map for a second. */
+  function isShownAlready(at: Position) {
     const [x, y] = centrePixel(coveredMargins()) as [number, number]
     const [atX = Infinity, atY = 0] = map.getPixelFromCoordinate(toNumbers(at)) ?? []
-    return Math.abs(view.getZoom()! - 8) < 0.01 && Math.hypot(atX - x, atY - y) < 2
+    return Math.abs(view.getZoom()! - POSITION_ZOOM) < 0.01 && Math.hypot(atX - x, atY - y) < 2
   }
 
   return {
@@ -46,11 +49,11 @@ export function createViewMoves(map: Map, coveredMargins: () => number[]) {
      * of all markers.
      */
     moveTo(at: Position) {
-      const minResolution = view.getResolutionForZoom(8)
+      const minResolution = view.getResolutionForZoom(POSITION_ZOOM)
       const isFarAbove = view.getResolution()! > 2 * minResolution
       // A running animation would move the map away again after the jump.
       if (isFarAbove) view.cancelAnimations()
-      centerTo(at, { minResolution, duration: isFarAbove || isCentred(at) ? undefined : 1000 })
+      centerTo(at, { minResolution, duration: isFarAbove || isShownAlready(at) ? undefined : 1000 })
     },
     /** Changes the zoom. What the latest move has centred stays in its place. */
     zoomBy(step: number) {
