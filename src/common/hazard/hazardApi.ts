@@ -2,8 +2,9 @@
 import { hazardCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { ReviewItem } from '@/core/records'
+import { splitNames } from '@/core/splitNames'
 import type { Row } from '@/platform/types'
-import { hazardGetCall, hazardSortedPageCall, hazardPostCall, splitNames } from './hazardCall'
+import { hazardGetCall, hazardSortedPageCall, hazardPostCall } from './hazardCall'
 import { responseBody, responseBody200, endpoint } from '@/common/script/request'
 
 /** A file in a list from the media server. */

@@ -39,9 +39,6 @@ export const hazardGetCall = <A extends unknown[], T = Row, R = HazardResponse<T
     reply: (r, ..._a) => read(isBusy(r) ? undefined : r),
   })
 
-/** Splits a text with the names of fields, to keep long lists of names readable. */
-export const splitNames = (text: string): string[] => text.trim().split(/\s+/)
-
 /** Builds a POST call. The call sends `keys` in the URL and `data` in the body. */
 export const hazardPostCall = <A extends unknown[], T = SaveResult, R = HazardResponse<T>>(
   path: Path<A>,

@@ -1,6 +1,7 @@
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
+import { splitNames } from '@/core/splitNames'
 import type { Row } from '@/platform/types'
-import { hazardGetCall, hazardPageCall, hazardPostCall, splitNames, toCallOutcome } from './hazardCall'
+import { hazardGetCall, hazardPageCall, hazardPostCall, toCallOutcome } from './hazardCall'
 
 const TABLE = '/api/TBL_QCQF_MONITORRECORDApi'
 const NEW_RECORD = { keyValue: '' }

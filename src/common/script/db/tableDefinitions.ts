@@ -1,4 +1,6 @@
 /* Tables that the app creates on the phone. Column names are spelled like the server's fields. */
+// A relative path: the build itself reads this file, and does not know `@`.
+import { splitNames } from '../../../core/splitNames'
 
 export interface TableDefinition {
   name: string
@@ -7,8 +9,6 @@ export interface TableDefinition {
   /** All columns in order, each with an empty text as its value. */
   DTO: Record<string, string>
 }
-
-const splitNames = (text: string) => text.trim().split(/\s+/)
 
 /** Columns that the survey tables of all seven kinds share. */
 const survey = `
